@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Support/Exceptions/ErrorException.h"
+
+namespace Kovra::Support {
+
+// The exceptions of the support library differ only in type, for those who catch them.
+
+class SupportException : public ErrorException {
+ public:
+  explicit SupportException(const SupportError& error, MessageParameters parameters = {})
+      : ErrorException(error.diagState, COMPONENT_SUPPORT, error.messageKey, std::move(parameters)) {}
+  explicit SupportException(SupportErrorId id, MessageParameters parameters = {})
+      : SupportException(SupportError(id), std::move(parameters)) {}
+};
+
+class InvalidOperationException : public SupportException {
+  using SupportException::SupportException;
+};
+class InvalidArgumentException : public SupportException {
+  using SupportException::SupportException;
+};
+class InvalidTypeConversionException : public SupportException {
+  using SupportException::SupportException;
+};
+class BadTypeMetadataException : public SupportException {
+  using SupportException::SupportException;
+};
+class BadPrecisionException : public BadTypeMetadataException {
+  using BadTypeMetadataException::BadTypeMetadataException;
+};
+class BadScaleException : public BadTypeMetadataException {
+  using BadTypeMetadataException::BadTypeMetadataException;
+};
+
+// Errors that are known by a message key only; always a general error.
+class ProductException : public ErrorException {
+ public:
+  explicit ProductException(kovra_wstring key, MessageParameters parameters = {})
+      : ErrorException(DIAG_GENERAL_ERROR, COMPONENT_SUPPORT, std::move(key), std::move(parameters)) {}
+};
+
+class NumberConversionException : public ProductException {
+  using ProductException::ProductException;
+};
+class NumberConversionInvalidDataException : public NumberConversionException {
+  using NumberConversionException::NumberConversionException;
+};
+class NumberConversionOutOfRangeException : public NumberConversionException {
+  using NumberConversionException::NumberConversionException;
+};
+class StartupInitException : public ProductException {
+  using ProductException::ProductException;
+};
+
+}  // namespace Kovra::Support
