@@ -1,0 +1,105 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "Support/Exceptions/SupportError.h"
+
+namespace Kovra::Support {
+
+enum class IntervalField : std::uint8_t {
+  Single,  // the only field of an interval type that isn't SECOND; the type says which
+  Year,
+  Month,
+  Day,
+  Hour,
+  Minute,
+  Second,
+  Fraction,  // nanoseconds, or units of 10^-precision seconds in a value that a column holds
+};
+
+// What all interval types share, behind one function each.
+bool AreIntervalFieldsValid(std::span<const IntervalField> fields, const std::uint32_t* values);
+bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, SupportErrorId error,
+                   bool throwOnError, std::span<const IntervalField> fields, std::uint32_t* values,
+                   bool& isNegative);
+std::uint64_t HashInterval(std::span<const std::uint32_t> values, bool isNegative, std::uint32_t seed);
+
+// The value of an interval type: its fields from the largest unit down, and a sign. The list of fields is
+// all that the types differ in. kError is how text that isn't such an interval is reported.
+template <SupportErrorId kError, IntervalField... kFieldList>
+struct TDWInterval {
+  static constexpr std::array kFields = {kFieldList...};
+
+  std::array<std::uint32_t, kFields.size()> values{};  // in the order of kFields
+  bool isNegative = false;
+
+  template <IntervalField kField>
+  constexpr std::uint32_t& Get() {
+    static_assert(((kField == kFieldList) || ...), "This interval type has no such field");
+    return values[std::find(kFields.begin(), kFields.end(), kField) - kFields.begin()];
+  }
+  template <IntervalField kField>
+  constexpr std::uint32_t Get() const {
+    return const_cast<TDWInterval*>(this)->template Get<kField>();
+  }
+
+  // The leading field and the fraction have up to nine digits; the others end where the next unit begins.
+  static bool IsValid(const std::array<std::uint32_t, kFields.size()>& values) {
+    return AreIntervalFieldsValid(kFields, values.data());
+  }
+  // The same for a stored value, whose fraction is not looked at.
+  bool IsValid() const {
+    constexpr std::size_t kWithoutFraction = kFields.size() - (kFields.back() == IntervalField::Fraction);
+    return AreIntervalFieldsValid(std::span(kFields).first(kWithoutFraction), values.data());
+  }
+
+  // Reads the fields as SQL writes them: 1-6, 5 10:20:30.25. The fraction may be left out and has up to nine
+  // digits. Other text, and a leading field of more digits than the precision, throws a SupportException, or
+  // gives false and a value that is not valid. Without throwOnError the other fields' ranges are IsValid's
+  // business.
+  bool Set(std::string_view text, bool throwOnError, std::uint32_t leadingPrecision = 9) {
+    return ParseInterval(text, leadingPrecision, kError, throwOnError, kFields, values.data(), isNegative);
+  }
+
+  std::uint64_t GetHashCode(std::uint32_t seed) const { return HashInterval(values, isNegative, seed); }
+  bool operator==(const TDWInterval&) const = default;
+};
+
+using TDWSingleFieldInterval = TDWInterval<QK_ERR_INVALID_SINGLE_FIELD_INTERVAL_VALUE, IntervalField::Single>;
+using TDWYearMonthInterval =
+    TDWInterval<QK_ERR_INVALID_YEARMONTH_INTERVAL_VALUE, IntervalField::Year, IntervalField::Month>;
+using TDWDayHourInterval =
+    TDWInterval<QK_ERR_INVALID_DAY_HOUR_INTERVAL_VALUE, IntervalField::Day, IntervalField::Hour>;
+using TDWDayMinuteInterval = TDWInterval<QK_ERR_INVALID_DAY_MINUTE_INTERVAL_VALUE, IntervalField::Day,
+                                         IntervalField::Hour, IntervalField::Minute>;
+using TDWDaySecondInterval =
+    TDWInterval<QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, IntervalField::Day, IntervalField::Hour,
+                IntervalField::Minute, IntervalField::Second, IntervalField::Fraction>;
+using TDWHourMinuteInterval =
+    TDWInterval<QK_ERR_INVALID_HOUR_MINUTE_INTERVAL_VALUE, IntervalField::Hour, IntervalField::Minute>;
+using TDWHourSecondInterval =
+    TDWInterval<QK_ERR_INVALID_HOUR_SECOND_INTERVAL_VALUE, IntervalField::Hour, IntervalField::Minute,
+                IntervalField::Second, IntervalField::Fraction>;
+using TDWMinuteSecondInterval =
+    TDWInterval<QK_ERR_INVALID_MINUTE_SECOND_INTERVAL_VALUE, IntervalField::Minute, IntervalField::Second,
+                IntervalField::Fraction>;
+using TDWSecondInterval =
+    TDWInterval<QK_ERR_INVALID_SECOND_INTERVAL_VALUE, IntervalField::Second, IntervalField::Fraction>;
+
+// Takes blanks and then one sign off the front of the text. Returns false for "-".
+bool ParseIntervalSign(std::string_view& text);
+
+// Whether the leading field of an interval is written with zeros up to its precision. Start-up sets it before
+// any other thread runs.
+inline bool g_padLeadingIntervalField = false;
+
+// Writes a leading field with its sign, padded to `width` digits if g_padLeadingIntervalField says so, and
+// returns its end. Throws a NumberConversionInvalidDataException when there isn't room for it.
+char* FormatLeadingField(std::uint32_t value, bool isNegative, std::uint32_t width, std::span<char> buffer);
+
+}  // namespace Kovra::Support
