@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "DSI/DSIColumn.h"
+#include "Support/ILogger.h"
+
+namespace Kovra::DSI {
+
+// The columns of a result set, counted from 0. Filled once, then shared as const: the result, the cursor and
+// the row descriptor hold it together.
+class DSIResultSetColumns {
+ public:
+  void AddColumn(DSIColumn column) { m_columns.push_back(std::move(column)); }
+
+  std::uint16_t GetColumnCount() const { return static_cast<std::uint16_t>(m_columns.size()); }
+  // Throws BadColumnException for a column that isn't there.
+  const DSIColumn& GetColumn(std::uint16_t index) const;
+  // By the exact name.
+  std::uint16_t GetColumnIndex(const Support::kovra_wstring& name) const;
+  const DSIColumn& GetColumn(const Support::kovra_wstring& name) const {
+    return GetColumn(GetColumnIndex(name));
+  }
+
+  void LogColumns(Support::ILogger& logger) const;
+
+ private:
+  std::vector<DSIColumn> m_columns;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "DSI/DSIConnSetting.h"
+#include "DSI/IWarningSource.h"
+#include "Support/AttributeData.h"
+#include "Support/ILogger.h"
+
+namespace Kovra::DSI {
+
+class IEnvironment;
+class IStatement;
+
+// Told by a data source that begins or ends transactions by itself.
+class ITransactionStateListener {
+ public:
+  virtual ~ITransactionStateListener() = default;
+  virtual void NotifyBegin() = 0;
+  virtual void NotifyCommit() = 0;
+  virtual void NotifyRollback() = 0;
+};
+
+// The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
+// only GetProperty, GetLog and GetEnvironment may come from other threads.
+class IConnection : public IWarningSource {
+ public:
+  // Connecting. The ODBC layer first exchanges settings until nothing required is missing:
+  // UpdateConnectionSettings names the settings that `settings` lacks (an entry for a key that is there with
+  // a value is refused) and those that it has settled itself.
+  virtual void UpdateConnectionSettings(const DSIConnSettingRequestMap& settings,
+                                        DSIConnSettingResponseMap& response) = 0;
+  // Lets the user fill in `settings`, those of `response` first. False when the user gave up. Where there are
+  // no dialogs it throws IM008.
+  virtual bool PromptDialog(const DSIConnSettingResponseMap& response, DSIConnSettingRequestMap& settings,
+                            void* parentWindow, bool onlyRequired) = 0;
+  virtual void Connect(const DSIConnSettingRequestMap& settings) = 0;
+  virtual void Disconnect() = 0;
+  // Back to the state right after connecting (SQL_ATTR_RESET_CONNECTION).
+  virtual void Reset() = 0;
+  // Secrets, which no log may show.
+  virtual bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const = 0;
+  // Those whose absence is reported as missing credentials.
+  virtual bool IsUserCredentialKey(const Support::kovra_wstring& key) const = 0;
+  // May change the texts that will form the completed connection string.
+  virtual void AdjustOutputSettings(DSIConnSettingRequestMap&) {}
+
+  virtual std::unique_ptr<IStatement> CreateStatement() = 0;
+
+  virtual void BeginTransaction() = 0;
+  virtual void Commit() = 0;
+  virtual void Rollback() = 0;
+  virtual void SetTransactionStateListener(ITransactionStateListener* listener) = 0;
+
+  virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql) { return sql; }
+
+  virtual IEnvironment& GetEnvironment() = 0;
+  virtual Support::ILogger& GetDriverLog() = 0;
+  virtual Support::kovra_wstring GetDataSourceName() const = 0;  // the DSN, empty without one
+  virtual std::string GetLocale() const = 0;                     // of the messages
+
+  // `id` is a ConnectionProperty; one that the connection doesn't have is an error.
+  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
+  virtual void SetProperty(std::int32_t id, Support::AttributeData value) = 0;
+  // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
+  virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
+  virtual std::optional<Support::AttributeData> GetClosestSupportedValue(
+      std::int32_t /*id*/, const Support::AttributeData& /*value*/) const {
+    return std::nullopt;
+  }
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "DSI/ODBCSemantics.h"
+#include "Support/AttributeData.h"
+#include "Support/ILogger.h"
+#include "Support/IMessageSource.h"
+
+namespace Kovra::DSI {
+
+class IEnvironment;
+
+// The outermost object of a data source. One exists from the first environment handle to the last; see
+// SharedSingletonManager. Calls come from any thread.
+class IDriver {
+ public:
+  virtual ~IDriver() = default;
+
+  virtual std::unique_ptr<IEnvironment> CreateEnvironment() = 0;
+  virtual std::unique_ptr<ODBCSemantics> CreateODBCSemantics() { return std::make_unique<ODBCSemantics>(); }
+
+  virtual Support::ILogger& GetDriverLog() = 0;
+  virtual Support::IMessageSource& GetMessageSource() = 0;
+  // `id` is a DriverProperty; one that the driver doesn't have is an error.
+  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
+};
+
+}  // namespace Kovra::DSI

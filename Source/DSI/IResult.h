@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "DSI/DSIResultSetColumns.h"
+#include "Support/kovra_wstring.h"
+
+namespace Kovra::Support {
+class SqlData;
+}
+
+namespace Kovra::DSI {
+
+// What kind of SQL statement gave a result: SQL_DIAG_DYNAMIC_FUNCTION_CODE and its text.
+struct TaggedName {
+  std::int16_t tag = 0;
+  Support::kovra_wstring name;
+};
+
+// One result of an execution: rows, or the number of rows that it changed. Used under the statement's lock.
+class IResult {
+ public:
+  enum class Type { RowCount = 0, ResultSet = 1 };
+
+  static constexpr std::int64_t kWholeValue = -1;
+
+  virtual ~IResult() = default;
+
+  virtual Type GetResultType() const = 0;
+  // Not set when it isn't known.
+  virtual std::optional<std::uint64_t> GetRowCount() const = 0;
+  virtual const TaggedName& GetStatementTypeTag() const;
+
+  // The rest is for result sets only: a row count has no columns and refuses the other calls.
+
+  // Shared with the cursor and the row descriptor, which may outlive the result.
+  virtual std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const = 0;
+  // Goes to the next row; false after the last one. A new or closed cursor stands before the first.
+  virtual bool Move() = 0;
+  // Puts the current row's value, from byte `offset` on and at most `maxSize` bytes of it, into `target`.
+  // True when there is more. Columns count from 0.
+  virtual bool RetrieveData(std::uint16_t column, Support::SqlData& target, std::size_t offset = 0,
+                            std::int64_t maxSize = kWholeValue) = 0;
+  // Tells which columns will be read; may save the others' transport.
+  virtual void SetDataNeeded(std::uint16_t column, bool needed) = 0;
+  virtual void CloseCursor() = 0;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "DSI/IWarningSource.h"
+#include "Support/AttributeData.h"
+#include "Support/ILogger.h"
+
+namespace Kovra::DSI {
+
+class IConnection;
+class IDataEngine;
+
+// The data source's side of a statement handle, which owns it and whose lock is held during each call.
+class IStatement : public IWarningSource {
+ public:
+  virtual std::unique_ptr<IDataEngine> CreateDataEngine() = 0;
+  virtual IConnection& GetParentConnection() = 0;
+  virtual Support::ILogger& GetLog() = 0;
+
+  // `id` is a StatementProperty; one that the statement doesn't have is an error.
+  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
+  virtual void SetProperty(std::int32_t id, Support::AttributeData value) = 0;
+  // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
+  virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
+  virtual std::optional<Support::AttributeData> GetClosestSupportedValue(
+      std::int32_t id, const Support::AttributeData& value) const = 0;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+
+#include "DSI/DSIConnSetting.h"
+#include "Support/kovra_wstring.h"
+
+namespace Kovra::DSI {
+
+class IConnection;
+class IStatement;
+
+enum class ConnectFunction { BrowseConnect = 0, Connect = 1, DriverConnect = 2 };
+
+// Where a product changes how the ODBC layer behaves. The ODBC layer keeps one for the process; calls come
+// from any thread.
+class ODBCSemantics {
+ public:
+  virtual ~ODBCSemantics() = default;
+
+  // How keys of connection strings and DSNs are compared.
+  virtual Support::ComparisonMode GetSettingKeyComparison(IConnection&) {
+    return Support::ComparisonMode::CaseInsensitive;
+  }
+  // True: switching auto-commit off succeeds on a connection without transactions, and changes nothing.
+  virtual bool IgnoresTransactions(IConnection&) { return false; }
+  // Before a connection is made.
+  virtual void OnConnect(IConnection&, ConnectFunction) {}
+  // Turns a credential as the DSN stores it into the one to use.
+  virtual void RestoreCredential(IConnection&, const Support::kovra_wstring& /*key*/,
+                                 Support::Variant& /*value*/, const DSIConnSettingRequestMap& /*settings*/) {}
+  // The most rows that a cursor hands out; 0 is no limit.
+  virtual std::uint64_t GetRowLimit(IStatement&) { return 0; }
+  virtual void OnRowLimitReached(IStatement&) {}
+};
+
+}  // namespace Kovra::DSI
