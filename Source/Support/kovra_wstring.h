@@ -1,9 +1,11 @@
 #pragma once
 
 #include <compare>
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "Support/EncodingType.h"
 
@@ -20,13 +22,13 @@ class kovra_wstring {
   kovra_wstring() = default;  // NULL
   // The narrow forms decode in the application's ANSI encoding. A null pointer gives NULL.
   kovra_wstring(const char* text);
-  kovra_wstring(const char* text, std::int32_t length);
+  kovra_wstring(const char* text, std::int64_t length);
   kovra_wstring(const std::string& text);
   kovra_wstring(const char16_t* text);
   kovra_wstring(std::u16string text) : m_text(std::move(text)), m_isNull(false) {}
   kovra_wstring(std::u16string_view text) : m_text(text), m_isNull(false) {}
   // `length` in bytes, or kNullTerminated.
-  kovra_wstring(const void* bytes, std::int32_t length, EncodingType encoding);
+  kovra_wstring(const void* bytes, std::int64_t length, EncodingType encoding);
 
   kovra_wstring(const kovra_wstring&) = default;
   kovra_wstring& operator=(const kovra_wstring&) = default;
@@ -35,8 +37,8 @@ class kovra_wstring {
 
   bool IsNull() const { return m_isNull; }
   bool IsEmpty() const { return m_text.empty(); }  // true for NULL too
-  std::int32_t GetLength() const { return static_cast<std::int32_t>(m_text.size()); }
-  std::int32_t GetLengthInBytes() const { return GetLength() * 2; }
+  std::int64_t GetLength() const { return static_cast<std::int64_t>(m_text.size()); }
+  std::int64_t GetLengthInBytes() const { return GetLength() * 2; }
   const char16_t* GetConstBuffer() const { return m_isNull ? nullptr : m_text.data(); }
   std::u16string_view GetView() const { return m_text; }
 
@@ -64,14 +66,14 @@ class kovra_wstring {
     return Compare(other, caseSensitive) == 0;
   }
 
-  std::int32_t Find(const kovra_wstring& other, std::int32_t start = 0) const;
+  std::int64_t Find(const kovra_wstring& other, std::int64_t start = 0) const;
   // The last occurrence that begins at or after `start`.
-  std::int32_t FindLast(const kovra_wstring& other, std::int32_t start = 0) const;
+  std::int64_t FindLast(const kovra_wstring& other, std::int64_t start = 0) const;
   bool StartsWith(const kovra_wstring& other) const;
-  kovra_wstring Substr(std::int32_t start) const;
-  kovra_wstring Substr(std::int32_t start, std::int32_t length) const;
-  char16_t operator[](std::uint32_t index) const { return index < m_text.size() ? m_text[index] : u'\xFFFF'; }
-  char32_t GetChar32At(std::int32_t index) const;
+  kovra_wstring Substr(std::int64_t start) const;
+  kovra_wstring Substr(std::int64_t start, std::int64_t length) const;
+  char16_t operator[](std::size_t index) const { return index < m_text.size() ? m_text[index] : u'\xFFFF'; }
+  char32_t GetChar32At(std::int64_t index) const;
 
   kovra_wstring& Replace(const kovra_wstring& from, const kovra_wstring& to);
   // `flags` are ICU's, and kReplaceFirst.
@@ -80,10 +82,10 @@ class kovra_wstring {
                               std::uint32_t flags);
   // Cuts the text at `separator`, which a backslash before it makes part of the token. `position` is -1
   // after the last token.
-  void GetNextToken(kovra_wstring& token, std::int32_t& position, const kovra_wstring& separator) const;
+  void GetNextToken(kovra_wstring& token, std::int64_t& position, const kovra_wstring& separator) const;
   kovra_wstring& Trim();                // white space at both ends
   kovra_wstring& TrimTrailingBlanks();  // spaces and tabs at the end
-  kovra_wstring& TruncateAtNul(std::int32_t start = 0);
+  kovra_wstring& TruncateAtNul(std::int64_t start = 0);
   kovra_wstring& ToLower(LocaleMode mode = LocaleMode::Default);
   kovra_wstring& ToUpper(LocaleMode mode = LocaleMode::Default);
   // Folded so that the capital I with a dot, "I" and "i" are one letter in every locale.

@@ -1,0 +1,265 @@
+#include "Support/kovra_wstring.h"
+
+#include <unicode/locid.h>
+#include <unicode/regex.h>
+#include <unicode/uchar.h>
+#include <unicode/ustring.h>
+#include <unicode/utf16.h>
+
+#include <algorithm>
+#include <limits>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ICU/ICUUtils.h"
+#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Support {
+namespace {
+
+std::int32_t ToIcuLength(std::size_t length) {
+  if (length > std::numeric_limits<std::int32_t>::max()) KOVRA_THROW(SupportException(QK_ERR_OUT_OF_MEMORY));
+  return static_cast<std::int32_t>(length);
+}
+
+// A read-only view for ICU's classes.
+icu::UnicodeString Alias(std::u16string_view text) { return {false, text.data(), ToIcuLength(text.size())}; }
+
+// Languages with a dotless i tell "I" from "i" also where case doesn't matter.
+std::uint32_t GetCaseFoldOptions() {
+  static const bool isTurkic = [] {
+    const std::string_view language = icu::Locale::getDefault().getLanguage();
+    return language == "tr" || language == "az";
+  }();
+  return isTurkic ? U_FOLD_CASE_EXCLUDE_SPECIAL_I : U_FOLD_CASE_DEFAULT;
+}
+
+int Sign(int n) { return (n > 0) - (n < 0); }
+
+// Runs a case mapping of ICU over the text; the result can be longer than the text.
+template <class Map>
+void MapCase(std::u16string& text, Map map) {
+  std::u16string mapped(text.size(), u'\0');
+  for (;;) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::int32_t length =
+        map(mapped.data(), ToIcuLength(mapped.size()), text.data(), ToIcuLength(text.size()), &status);
+    mapped.resize(length);
+    if (status != U_BUFFER_OVERFLOW_ERROR) break;
+  }
+  text.swap(mapped);
+}
+
+const char* GetLocaleName(LocaleMode mode) {
+  switch (mode) {
+    case LocaleMode::Default:
+      return nullptr;  // ICU's default locale
+    case LocaleMode::US:
+      return "en_US";
+  }
+  KOVRA_ABORT("Invalid enum value %d", static_cast<int>(mode));
+}
+
+}  // namespace
+
+kovra_wstring::kovra_wstring(const char* text) : kovra_wstring(text, kNullTerminated, s_ansiEncoding) {}
+
+kovra_wstring::kovra_wstring(const char* text, std::int64_t length)
+    : kovra_wstring(text, length, s_ansiEncoding) {}
+
+kovra_wstring::kovra_wstring(const std::string& text)
+    : kovra_wstring(text.data(), static_cast<std::int64_t>(text.size()), s_ansiEncoding) {}
+
+kovra_wstring::kovra_wstring(const char16_t* text) : m_isNull(!text) {
+  if (text) m_text = text;
+}
+
+kovra_wstring::kovra_wstring(const void* bytes, std::int64_t length, EncodingType encoding)
+    : kovra_wstring(WideStringConverter::ConvertToWString(bytes, length, encoding)) {}
+
+kovra_wstring::kovra_wstring(kovra_wstring&& other) noexcept { Swap(other); }
+
+kovra_wstring& kovra_wstring::operator=(kovra_wstring&& other) noexcept {
+  kovra_wstring(std::move(other)).Swap(*this);
+  return *this;
+}
+
+std::string kovra_wstring::GetAsString(EncodingType encoding) const {
+  std::string text(WideStringConverter::GetEncodedLength(m_text, encoding), '\0');
+  WideStringConverter::ConvertFromWString(m_text, text.data(), text.size(), encoding);
+  return text;
+}
+
+void kovra_wstring::Clear() { kovra_wstring().Swap(*this); }
+
+void kovra_wstring::Swap(kovra_wstring& other) noexcept {
+  m_text.swap(other.m_text);
+  std::swap(m_isNull, other.m_isNull);
+}
+
+kovra_wstring& kovra_wstring::operator+=(const kovra_wstring& other) {
+  m_text += other.m_text;
+  m_isNull = m_isNull && other.m_isNull;
+  return *this;
+}
+
+std::strong_ordering operator<=>(const kovra_wstring& a, const kovra_wstring& b) {
+  if (a.m_isNull || b.m_isNull) return b.m_isNull <=> a.m_isNull;
+  return a.m_text <=> b.m_text;
+}
+
+std::int32_t kovra_wstring::Compare(const kovra_wstring& other, ComparisonMode mode) const {
+  switch (mode) {
+    case ComparisonMode::CaseInsensitive:
+      return Compare(other, false);
+    case ComparisonMode::CaseFolded:
+      return GetCaseFolded().Compare(other.GetCaseFolded(), true);
+  }
+  KOVRA_ABORT("Invalid enum value %d", static_cast<int>(mode));
+}
+
+std::int32_t kovra_wstring::Compare(const kovra_wstring& other, bool caseSensitive) const {
+  if (caseSensitive || m_isNull || other.m_isNull) {
+    const auto order = *this <=> other;
+    return (order > 0) - (order < 0);
+  }
+  UErrorCode status = U_ZERO_ERROR;
+  return Sign(u_strCaseCompare(m_text.data(), ToIcuLength(m_text.size()), other.m_text.data(),
+                               ToIcuLength(other.m_text.size()), GetCaseFoldOptions(), &status));
+}
+
+std::int64_t kovra_wstring::Find(const kovra_wstring& other, std::int64_t start) const {
+  if (other.m_text.empty()) return -1;
+  const std::size_t at = m_text.find(other.m_text, std::max<std::int64_t>(start, 0));
+  return at == m_text.npos ? -1 : static_cast<std::int64_t>(at);
+}
+
+std::int64_t kovra_wstring::FindLast(const kovra_wstring& other, std::int64_t start) const {
+  if (other.m_text.empty()) return -1;
+  const std::size_t at = m_text.rfind(other.m_text);
+  return at == m_text.npos || static_cast<std::int64_t>(at) < start ? -1 : static_cast<std::int64_t>(at);
+}
+
+bool kovra_wstring::StartsWith(const kovra_wstring& other) const {
+  return !m_isNull && !other.m_isNull && m_text.starts_with(other.m_text);
+}
+
+kovra_wstring kovra_wstring::Substr(std::int64_t start) const { return Substr(start, GetLength()); }
+
+kovra_wstring kovra_wstring::Substr(std::int64_t start, std::int64_t length) const {
+  if (m_isNull) return {};
+  const std::int64_t from = std::clamp<std::int64_t>(start, 0, GetLength());
+  return GetView().substr(from, std::max<std::int64_t>(length, 0));
+}
+
+char32_t kovra_wstring::GetChar32At(std::int64_t index) const {
+  if (index < 0 || index >= GetLength()) return U'\xFFFF';
+  char32_t character;
+  U16_GET(m_text.data(), 0, index, GetLength(), character);
+  return character;
+}
+
+kovra_wstring& kovra_wstring::Replace(const kovra_wstring& from, const kovra_wstring& to) {
+  if (from.m_text.empty() || to.m_isNull) return *this;
+  for (std::size_t at = 0; (at = m_text.find(from.m_text, at)) != m_text.npos; at += to.m_text.size()) {
+    m_text.replace(at, from.m_text.size(), to.m_text);
+  }
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::RegexReplace(const kovra_wstring& pattern, const kovra_wstring& replacement,
+                                           std::uint32_t flags) {
+  constexpr std::uint32_t kIcuFlags =
+      UREGEX_CASE_INSENSITIVE | UREGEX_COMMENTS | UREGEX_MULTILINE | UREGEX_DOTALL;
+  const icu::UnicodeString text = Alias(m_text);
+  const icu::UnicodeString by = Alias(replacement.m_text);
+  UErrorCode status = U_ZERO_ERROR;
+  icu::RegexMatcher matcher(Alias(pattern.m_text), text, flags & kIcuFlags, status);
+  const icu::UnicodeString result =
+      flags & kReplaceFirst ? matcher.replaceFirst(by, status) : matcher.replaceAll(by, status);
+  if (U_FAILURE(status)) KOVRA_THROW(ProductException(u"ICURegexError", {pattern}));
+  if (!m_isNull) m_text.assign(result.getBuffer(), result.length());
+  return *this;
+}
+
+void kovra_wstring::GetNextToken(kovra_wstring& token, std::int64_t& position,
+                                 const kovra_wstring& separator) const {
+  if (m_isNull || position < 0 || position >= GetLength()) {
+    position = -1;
+    token.Clear();
+    return;
+  }
+  std::u16string text;
+  for (;;) {
+    const std::int64_t end = Find(separator, position);
+    if (end < 0) {
+      text += GetView().substr(position);
+      position = -1;
+      break;
+    }
+    text += GetView().substr(position, end - position);
+    // Only the first backslash counts: in x\y\,z the comma separates.
+    const bool isEscaped = static_cast<std::int64_t>(m_text.find(u'\\', position)) == end - 1;
+    position = end + separator.GetLength();
+    if (!isEscaped) break;
+    text += separator[0];
+    if (position >= GetLength()) {
+      position = -1;
+      break;
+    }
+  }
+  token = std::move(text);
+}
+
+kovra_wstring& kovra_wstring::Trim() {
+  const auto isText = [](char16_t c) { return c != u' ' && !u_isWhitespace(c); };
+  m_text.erase(std::find_if(m_text.rbegin(), m_text.rend(), isText).base(), m_text.end());
+  m_text.erase(m_text.begin(), std::find_if(m_text.begin(), m_text.end(), isText));
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::TrimTrailingBlanks() {
+  m_text.erase(m_text.find_last_not_of(u" \t") + 1);
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::TruncateAtNul(std::int64_t start) {
+  const std::size_t at = m_text.find(u'\0', std::max<std::int64_t>(start, 0));
+  if (at != m_text.npos) m_text.resize(at);
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::ToLower(LocaleMode mode) {
+  MapCase(m_text, [locale = GetLocaleName(mode)](char16_t* to, std::int32_t room, const char16_t* from,
+                                                 std::int32_t length, UErrorCode* status) {
+    return u_strToLower(to, room, from, length, locale, status);
+  });
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::ToUpper(LocaleMode mode) {
+  MapCase(m_text, [locale = GetLocaleName(mode)](char16_t* to, std::int32_t room, const char16_t* from,
+                                                 std::int32_t length, UErrorCode* status) {
+    return u_strToUpper(to, room, from, length, locale, status);
+  });
+  return *this;
+}
+
+kovra_wstring kovra_wstring::GetCaseFolded() const {
+  kovra_wstring folded = *this;
+  MapCase(folded.m_text,
+          [](char16_t* to, std::int32_t room, const char16_t* from, std::int32_t length, UErrorCode* status) {
+            return u_strFoldCase(to, room, from, length, U_FOLD_CASE_DEFAULT, status);
+          });
+  return folded.Replace(u"i\u0307", u"i");
+}
+
+void kovra_wstring::InitializeAnsiEncoding() { s_ansiEncoding = ICUUtils::GetDefaultConverterName(); }
+
+void kovra_wstring::SetDriverManagerEncoding(EncodingType encoding) { s_driverManagerEncoding = encoding; }
+
+kovra_wstring Utf8ToWString(std::string_view text) {
+  return kovra_wstring(text.data(), static_cast<std::int64_t>(text.size()), EncodingType::Utf8);
+}
+
+}  // namespace Kovra::Support
