@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <variant>
+
+#include "Support/kovra_wstring.h"
+
+namespace Kovra::Support {
+
+// The value of an ODBC attribute or of a data source's property: text, a pointer, or an integer of the exact
+// type that its constructor was given. A plain value: stores keep it, hand out copies and need no locks for
+// readers. The native kinds are as wide as SQLLEN and SQLULEN.
+class AttributeData {
+ public:
+  // In the order of the numbers that ODBC attribute tables use.
+  enum class Type {
+    Pointer = 0,
+    WString = 2,
+    Int32 = 3,
+    UInt32 = 4,
+    Int16 = 5,
+    UInt16 = 6,
+    IntNative = 7,
+    UIntNative = 8
+  };
+
+  AttributeData() : AttributeData(std::uint32_t{0}) {}
+  explicit AttributeData(void* pointer) : m_value(pointer) {}
+  explicit AttributeData(kovra_wstring text) : m_value(std::move(text)) {}
+  explicit AttributeData(std::int32_t number) : m_value(number) {}
+  explicit AttributeData(std::uint32_t number) : m_value(number) {}
+  explicit AttributeData(std::int16_t number) : m_value(number) {}
+  explicit AttributeData(std::uint16_t number) : m_value(number) {}
+  explicit AttributeData(std::int64_t number) : m_value(number) {}
+  explicit AttributeData(std::uint64_t number) : m_value(number) {}
+
+  Type GetType() const { return static_cast<Type>(m_value.index() ? m_value.index() + 1 : 0); }
+
+  // Throw InvalidOperationException unless the value is of just that type.
+  void* GetPointerValue() const { return Get<void*>("GetPointerValue"); }
+  const kovra_wstring& GetWStringValue() const { return Get<kovra_wstring>("GetWStringValue"); }
+  std::int32_t GetInt32Value() const { return Get<std::int32_t>("GetInt32Value"); }
+  std::uint32_t GetUInt32Value() const { return Get<std::uint32_t>("GetUInt32Value"); }
+  std::int16_t GetInt16Value() const { return Get<std::int16_t>("GetInt16Value"); }
+  std::uint16_t GetUInt16Value() const { return Get<std::uint16_t>("GetUInt16Value"); }
+  std::int64_t GetIntNativeValue() const { return Get<std::int64_t>("GetIntNativeValue"); }
+  // Reads pointers and 32-bit unsigned numbers too.
+  std::uint64_t GetUIntNativeValue() const;
+
+ private:
+  template <class T>
+  const T& Get(const char* getter) const {
+    if (const T* value = std::get_if<T>(&m_value)) return *value;
+    ThrowWrongType(getter);
+  }
+  [[noreturn]] static void ThrowWrongType(const char* getter);
+
+  std::variant<void*, kovra_wstring, std::int32_t, std::uint32_t, std::int16_t, std::uint16_t, std::int64_t,
+               std::uint64_t>
+      m_value;
+};
+
+}  // namespace Kovra::Support

@@ -1,0 +1,1 @@
+#include "Support/PlatformAbstraction/Threading/ThreadPool.h"

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <thread>
+#include <vector>
+
+#include "Support/PlatformAbstraction/Threading/CriticalSection.h"
+
+namespace Kovra::Support {
+
+// Work for a thread of the pool. The pool doesn't own it.
+class ITask {
+ public:
+  virtual ~ITask() = default;
+  virtual void Run() = 0;  // lets no exception out
+};
+
+// Runs asynchronous calls. It starts as many threads as there are tasks at a time, and keeps them for later
+// tasks until the last user leaves. Any thread may use it, but a task must not remove a user.
+//
+// The destructor joins the threads, which takes as long as their tasks do. So a pool must not be a static
+// object: an application that exits in the middle of a query would hang. See NeverDestroyed.
+class ThreadPool {
+ public:
+  // Told by each thread when it starts (0, 0) and when it ends (1, 0).
+  using EventHandler = void (*)(std::int32_t event, std::uintptr_t value);
+
+  ThreadPool() = default;
+  ~ThreadPool() { StopAllWorkers(); }
+  ThreadPool(const ThreadPool&) = delete;
+  ThreadPool& operator=(const ThreadPool&) = delete;
+
+  // Throws ProductException "ThreadCreationFailed" if no thread can be had; the task is not queued then.
+  void PostTask(ITask* task);
+
+  void AddUser();
+  void RemoveUser();  // the last one stops all threads
+  bool IsIdle() const;
+
+  // Runs what is queued, then ends and joins every thread.
+  void StopAllWorkers();
+
+  // For threads that start from now on.
+  void SetThreadCallback(EventHandler handler);
+  EventHandler GetThreadCallback() const;
+
+ private:
+  void WorkerMain(EventHandler handler);
+  ITask* TakeNextTask();
+
+  mutable CriticalSection m_lock;  // guards everything below
+  ConditionVariable m_changed;
+  std::deque<ITask*> m_queue;
+  std::vector<std::thread> m_workers;
+  std::size_t m_idleCount = 0;
+  std::size_t m_userCount = 0;
+  bool m_isStopping = false;
+  EventHandler m_eventHandler = nullptr;
+};
+
+}  // namespace Kovra::Support
