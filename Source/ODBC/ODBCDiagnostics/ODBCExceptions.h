@@ -1,0 +1,36 @@
+#pragma once
+
+#include "ODBC/ODBCTypes.h"
+#include "Support/Exceptions/ErrorException.h"
+
+namespace Kovra::ODBC {
+
+// An error that this layer reports about itself: something that callers can't cause.
+class ODBCInternalException : public ErrorException {
+ public:
+  explicit ODBCInternalException(kovra_wstring key, MessageParameters parameters = {})
+      : ErrorException(DIAG_GENERAL_ERROR, COMPONENT_ODBC, std::move(key), std::move(parameters)) {}
+};
+
+// Ends a call with SQL_NO_DATA and without a diagnostic.
+class NoDataException : public ODBCInternalException {
+  using ODBCInternalException::ODBCInternalException;
+};
+
+// What went wrong in one row or column of many: an error there, or just a warning.
+class DataWarningOrError : public ErrorException {
+ public:
+  DataWarningOrError(bool isError, DiagState state, kovra_wstring key, std::int32_t row, std::int32_t column)
+      : ErrorException(state, COMPONENT_ODBC, std::move(key), {}, row, column), m_isError(isError) {}
+
+  bool IsError() const { return m_isError; }
+
+ private:
+  bool m_isError;
+};
+
+// Inside a catch block: the exception being handled as a diagnostic of this layer. Memory exhaustion is
+// HY001, and what is not ours a general error that carries its text.
+ErrorException TranslateCurrentException();
+
+}  // namespace Kovra::ODBC
