@@ -1,0 +1,26 @@
+#pragma once
+
+#include "DSI/Client/PropertyTable.h"
+#include "DSI/DSIProperties.h"
+#include "DSI/IDriver.h"
+#include "DSI/IEnvironment.h"
+
+namespace Kovra::DSI {
+
+// The environment that products derive from; they add CreateConnection.
+class DSIEnvironment : public IEnvironment {
+ public:
+  explicit DSIEnvironment(IDriver& driver);
+
+  Support::IMessageSource& GetMessageSource() override { return m_driver.GetMessageSource(); }
+  IDriver& GetDriver() override { return m_driver; }
+  Support::ILogger& GetLog() override { return m_driver.GetDriverLog(); }
+  Support::AttributeData GetProperty(std::int32_t id) const override { return m_properties.Get(id); }
+  void SetProperty(std::int32_t id, Support::AttributeData value) override;
+
+ private:
+  IDriver& m_driver;
+  PropertyTable m_properties;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "DSI/IResult.h"
+
+namespace Kovra::DSI {
+
+// A result that is only the number of rows that were changed, if that is known.
+class DSIRowCountResult : public IResult {
+ public:
+  explicit DSIRowCountResult(std::optional<std::uint64_t> rowCount) : m_rowCount(rowCount) {}
+
+  Type GetResultType() const override { return Type::RowCount; }
+  std::optional<std::uint64_t> GetRowCount() const override { return m_rowCount; }
+  void SetRowCount(std::optional<std::uint64_t> rowCount) { m_rowCount = rowCount; }
+  std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return nullptr; }
+
+  // There are no rows to work on: each of these throws.
+  bool Move() override { ThrowNoRows(); }
+  bool RetrieveData(std::uint16_t, Support::SqlData&, std::size_t, std::int64_t) override { ThrowNoRows(); }
+  void SetDataNeeded(std::uint16_t, bool) override { ThrowNoRows(); }
+  void CloseCursor() override { ThrowNoRows(); }
+
+ private:
+  [[noreturn]] static void ThrowNoRows();
+
+  std::optional<std::uint64_t> m_rowCount;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "DSI/Client/PropertyTable.h"
+#include "DSI/DSIProperties.h"
+#include "DSI/IConnection.h"
+#include "DSI/IStatement.h"
+
+namespace Kovra::DSI {
+
+// The statement that products derive from; they add CreateDataEngine. A product narrows what applications may
+// ask for by setting the limit properties.
+class DSIStatement : public IStatement {
+ public:
+  explicit DSIStatement(IConnection& connection);
+
+  Support::IMessageSource& GetMessageSource() override { return m_connection.GetMessageSource(); }
+  IConnection& GetParentConnection() override { return m_connection; }
+  Support::ILogger& GetLog() override { return m_connection.GetDriverLog(); }
+
+  Support::AttributeData GetProperty(std::int32_t id) const override { return m_properties.Get(id); }
+  void SetProperty(std::int32_t id, Support::AttributeData value) override {
+    m_properties.Set(id, std::move(value));
+  }
+  bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const override;
+  std::optional<Support::AttributeData> GetClosestSupportedValue(
+      std::int32_t id, const Support::AttributeData& value) const override;
+
+ private:
+  IConnection& m_connection;
+  PropertyTable m_properties;
+};
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <span>
+
+#include "Support/AttributeData.h"
+
+namespace Kovra::DSI {
+
+// The value that a property has until somebody sets it: a number or a text, of the kind that readers expect.
+struct PropertyDefault {
+  std::int32_t id;
+  Support::AttributeData::Type type;
+  std::uint64_t number = 0;
+  const char16_t* text = u"";
+
+  Support::AttributeData GetValue() const;
+};
+
+// Numbered values over a constant table of defaults, of which it stores only those that were set: a new
+// object costs nothing, however many properties it has. Any thread may use it; readers get copies.
+class PropertyTable {
+ public:
+  // `defaults` is ordered by id and outlives the table. `notFoundKey` is the message for an unknown id.
+  PropertyTable(std::span<const PropertyDefault> defaults, const char* notFoundKey)
+      : m_defaults(defaults), m_notFoundKey(notFoundKey) {}
+
+  std::optional<Support::AttributeData> Find(std::int32_t id) const;
+  Support::AttributeData Get(std::int32_t id) const;  // throws DSIException for an unknown id
+  void Set(std::int32_t id, Support::AttributeData value);
+  // Forgets what was set for ids that have a default.
+  void RestoreDefaults();
+
+ private:
+  const PropertyDefault* FindDefault(std::int32_t id) const;
+
+  std::span<const PropertyDefault> m_defaults;
+  const char* m_notFoundKey;
+  mutable std::mutex m_lock;
+  std::map<std::int32_t, Support::AttributeData> m_values;
+};
+
+}  // namespace Kovra::DSI
