@@ -1,0 +1,76 @@
+#include "Support/TypedDataWrapper/Conversion/ConversionResult.h"
+
+#include <array>
+#include <string>
+
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Support {
+namespace {
+
+struct Condition {
+  ResultKind kind;
+  DiagState state;
+  const char* messageKey;
+  std::int32_t componentId = COMPONENT_SUPPORT;
+};
+
+constexpr Condition kConditions[] = {
+    {CONV_NONE, DIAG_GENERAL_ERROR, ""},
+    {CONV_FRACTIONAL_TRUNCATION, DIAG_01S07, "FractionalTrunc"},
+    {CONV_STRING_RIGHT_TRUNCATION, DIAG_01004, "StrRightTrunc"},
+    {CONV_STRING_RIGHT_TRUNCATION_ERROR, DIAG_22001, "StrRightTruncErr"},
+    {CONV_NUMERIC_OUT_OF_RANGE, DIAG_22003, "NumericValOutOfRange"},
+    {CONV_INTERVAL_FIELD_OVERFLOW, DIAG_22015, "IntervalFieldOverflow"},
+    {CONV_INVALID_LEADING_PRECISION, DIAG_22015, "InvalidLeadingPrecision"},
+    {CONV_INVALID_FRACTIONAL_PRECISION, DIAG_22015, "InvalidFractionalPrecision"},
+    {CONV_DATETIME_FIELD_OVERFLOW, DIAG_22008, "DatetimeFieldOverflow"},
+    {CONV_INVALID_CHAR_VALUE_FOR_CAST, DIAG_22018, "InvalidCharValForCast"},
+    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, DIAG_07006, "InvalidMultiFieldIntervalConversion"},
+    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK, DIAG_07006, "InvalidMultiFieldIntervalConversion",
+     COMPONENT_DSI},
+    {CONV_NULL_INDICATOR_NOT_SUPPLIED, DIAG_22002, "NullIndPtrNotSupplied", COMPONENT_ODBC},
+};
+constexpr std::size_t kConditionCount = std::size(kConditions);
+static_assert(kConditionCount == CONV_CUSTOM_STATE);
+static_assert([] {
+  for (std::size_t i = 0; i < kConditionCount; ++i)
+    if (kConditions[i].kind != i) return false;
+  return true;
+}());
+
+// One constant for each kind and direction.
+constexpr std::size_t kDirections = 3;
+template <std::size_t... I>
+constexpr std::array<ConversionResult, sizeof...(I)> MakeSharedResults(std::index_sequence<I...>) {
+  return {ConversionResult(ResultKind(I / kDirections), I % kDirections)...};
+}
+constexpr auto kSharedResults = MakeSharedResults(std::make_index_sequence<kConditionCount * kDirections>());
+
+kovra_wstring NumberOrUnknown(std::int32_t number) {
+  return number == 0 ? "Unknown" : std::to_string(number);
+}
+
+}  // namespace
+
+const ConversionResult* ConversionResult::Get(Report report) {
+  return report.IsGood() ? nullptr : &kSharedResults[report.kind * kDirections + report.info];
+}
+
+bool ConversionResult::PostToDiagnostics(IDiagnosticListener& diagnostics, std::int32_t column,
+                                         std::int32_t row, bool throwErrors) const {
+  const Condition& condition = kConditions[m_kind];
+  MessageParameters parameters;
+  if (m_kind == CONV_NUMERIC_OUT_OF_RANGE) parameters = {NumberOrUnknown(column), NumberOrUnknown(row)};
+  const ErrorException exception(condition.state, condition.componentId, condition.messageKey,
+                                 std::move(parameters), row, column);
+  if (IsWarning()) {
+    diagnostics.PostWarning(exception);
+    return false;
+  }
+  if (throwErrors) KOVRA_THROW(exception);
+  diagnostics.PostError(exception);
+  return true;
+}
+
+}  // namespace Kovra::Support
