@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Support/Exceptions/ErrorException.h"
+#include "Support/IWarningListener.h"
 
 namespace Kovra::Support {
 class IMessageSource;
@@ -8,14 +8,7 @@ class IMessageSource;
 
 namespace Kovra::DSI {
 
-// Takes what the application shall read as diagnostic records of a handle. May be called from any thread.
-// An ErrorException carries everything that a record can hold; its state says which SQLSTATE it gets.
-class IWarningListener {
- public:
-  virtual ~IWarningListener() = default;
-  virtual void PostError(const Support::ErrorException& error) = 0;
-  virtual void PostWarning(const Support::ErrorException& warning) = 0;
-};
+using Support::IWarningListener;
 
 // What environments, connections and statements of a data source have in common: a listener, which the ODBC
 // layer registers right after it created the object and which outlives it.

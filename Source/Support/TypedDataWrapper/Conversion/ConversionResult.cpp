@@ -57,8 +57,8 @@ const ConversionResult* ConversionResult::Get(Report report) {
   return report.IsGood() ? nullptr : &kSharedResults[report.kind * kDirections + report.info];
 }
 
-bool ConversionResult::PostToDiagnostics(IDiagnosticListener& diagnostics, std::int32_t column,
-                                         std::int32_t row, bool throwErrors) const {
+bool ConversionResult::PostToDiagnostics(IWarningListener& diagnostics, std::int32_t column, std::int32_t row,
+                                         bool throwErrors) const {
   const Condition& condition = kConditions[m_kind];
   MessageParameters parameters;
   if (m_kind == CONV_NUMERIC_OUT_OF_RANGE) parameters = {NumberOrUnknown(column), NumberOrUnknown(row)};

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "Support/Exceptions/IDiagnosticListener.h"
+#include "Support/IWarningListener.h"
 #include "Support/TypedDataWrapper/Conversion/Report.h"
 
 namespace Kovra::Support {
@@ -28,7 +28,7 @@ class ConversionResult {
 
   // Posts the result, or throws it if it is an error and `throwErrors` is set. Columns and rows count from 1;
   // 0 stands for none. Answers whether it was an error.
-  virtual bool PostToDiagnostics(IDiagnosticListener& diagnostics, std::int32_t column, std::int32_t row,
+  virtual bool PostToDiagnostics(IWarningListener& diagnostics, std::int32_t column, std::int32_t row,
                                  bool throwErrors) const;
 
  private:
