@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+
+namespace Kovra::Support {
+
+// The application's side of a conversion: its buffer, the buffer's type, and what was converted. Allocates
+// nothing, so whoever needs one has one of his own and resets it for the next type. One thread at a time.
+class SqlCData {
+ public:
+  // The factory must outlive the object.
+  SqlCData(const SqlCTypeMetadataFactory& factory, std::int16_t cType)
+      : m_factory(&factory), m_metadata(factory.CreateNewSqlCTypeMetadata(cType)) {}
+
+  // Makes it an object of that C type without a buffer. The length stays.
+  void Reset(std::int16_t cType);
+
+  SqlCTypeMetadata& GetMetadata() { return m_metadata; }
+  const SqlCTypeMetadata& GetMetadata() const { return m_metadata; }
+
+  // The application's buffer, and how far into it the current value begins. Without a buffer, conversions to
+  // this object only say how long the value is.
+  void* GetDataPointer() const { return m_data; }
+  void SetDataPointer(void* data) { m_data = static_cast<std::byte*>(data); }
+  void ClearDataPointer() { m_data = nullptr; }
+  std::size_t GetOffset() const { return m_offset; }
+  void SetOffset(std::size_t offset) { m_offset = offset; }
+  std::byte* GetValue() const { return m_data ? m_data + m_offset : nullptr; }
+
+  // The bytes of a value that comes from the application.
+  std::size_t GetLength() const { return m_length; }
+  void SetLength(std::size_t length) { m_length = length; }
+
+  // What the last conversion to this object produced: the whole value's length, even if less was written.
+  std::size_t GetConvertedLength() const { return m_convertedLength; }
+  void SetConvertedLength(std::size_t length) { m_convertedLength = length; }
+  bool IsNull() const { return m_isNull; }
+  void SetNull(bool isNull) { m_isNull = isNull; }
+
+ private:
+  const SqlCTypeMetadataFactory* m_factory;
+  SqlCTypeMetadata m_metadata;
+  std::byte* m_data = nullptr;
+  std::size_t m_offset = 0;
+  std::size_t m_length = 0;
+  std::size_t m_convertedLength = 0;
+  bool m_isNull = false;
+};
+
+}  // namespace Kovra::Support

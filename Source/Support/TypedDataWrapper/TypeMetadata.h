@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "Support/EncodingType.h"
+#include "Support/TypedDataWrapper/TDWType.h"
+
+namespace Kovra::Support {
+
+class AttributeData;
+
+// What both sides of a conversion know of a type: SqlTypeMetadata describes a column or parameter,
+// SqlCTypeMetadata an application's buffer. The getters are cheap, because every fetched value passes them.
+// Belongs to one column, parameter or descriptor record; not synchronised.
+class TypeMetadata {
+ public:
+  virtual ~TypeMetadata() = default;
+
+  TDWType GetTDWType() const { return m_type; }
+
+  bool IsCharacterData() const { return Is(TypeClass::Character | TypeClass::Wide); }  // narrow or wide
+  bool IsCharacterType() const { return Is(TypeClass::Character); }                    // narrow
+  bool IsWideCharacterType() const { return Is(TypeClass::Wide); }
+  bool IsBinaryType() const { return Is(TypeClass::Binary); }
+  bool IsCharacterOrBinaryType() const {
+    return Is(TypeClass::Character | TypeClass::Wide | TypeClass::Binary);
+  }
+  bool IsLongDataType() const { return Is(TypeClass::LongData); }
+  bool IsIntegerType() const { return Is(TypeClass::Integer); }
+  bool IsExactNumericType() const { return Is(TypeClass::Exact); }
+  bool IsApproximateType() const { return Is(TypeClass::Approximate); }
+  bool IsDatetimeType() const { return Is(TypeClass::DateTime); }
+  bool IsTimeOrTimestampType() const { return Is(TypeClass::Time); }
+  bool IsIntervalType() const { return Is(TypeClass::Interval); }
+
+  // Of character data.
+  EncodingType GetEncoding() const { return m_encoding; }
+  void SetEncoding(EncodingType encoding) { m_encoding = encoding; }
+
+  // Of a SQL type, the bytes that its values take in a buffer of the default C type. Of a C type, the size of
+  // the buffer as the application gave it; see SqlCTypeMetadata::GetBufferLength.
+  std::size_t GetOctetLength() const { return m_octetLength; }
+  void SetOctetLength(std::size_t length) { m_octetLength = length; }
+
+  // The length of character data and of bytes, the leading precision of an interval.
+  std::size_t GetLength() const { return m_length; }
+  // The digits of a number, or of the fractions of a second.
+  std::int16_t GetPrecision() const { return m_precision; }
+  std::int16_t GetScale() const { return m_scale; }
+
+  // 10 for exact numbers, 2 for floating point, else 0.
+  std::int32_t GetNumPrecRadix() const { return m_radix; }
+  void SetNumPrecRadix(std::int32_t radix) { m_radix = radix; }
+
+  // Throws a BadTypeMetadataException when precision and scale can't be.
+  virtual void CheckValidity() const = 0;
+
+  // Descriptor fields of a product's own types. There are none: null, and false for "not set".
+  virtual const AttributeData* GetField(std::uint16_t /*fieldId*/) const { return nullptr; }
+  virtual bool SetField(std::uint16_t /*fieldId*/, const AttributeData& /*value*/) { return false; }
+
+ protected:
+  TypeMetadata() = default;
+  TypeMetadata(const TypeMetadata&) = default;
+  TypeMetadata& operator=(const TypeMetadata&) = default;
+
+  bool Is(int classes) const { return (m_classes & classes) != 0; }
+
+  TDWType m_type = TDW_SQL_NOTYPE;
+  std::uint16_t m_classes = TypeClass::None;
+  std::int16_t m_precision = 0;
+  std::int16_t m_scale = 0;
+  std::int32_t m_radix = 0;
+  EncodingType m_encoding = EncodingType::None;
+  std::size_t m_octetLength = 0;
+  std::size_t m_length = 0;
+};
+
+}  // namespace Kovra::Support

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "Support/TypedDataWrapper/TypeTables.h"
+#include "Support/kovra_wstring.h"
+
+namespace Kovra::Support {
+
+class SqlCTypeMetadata;
+class SqlTypeMetadata;
+
+// Answers questions about ODBC's type codes, for those who have no metadata at hand. Without state, so that
+// any thread may ask. The virtual functions are for products with types of their own.
+class TypeUtilities {
+ public:
+  virtual ~TypeUtilities() = default;
+
+  virtual std::uint16_t GetTypeClasses(std::int16_t code) const = 0;  // TypeClass flags
+  virtual bool IsCustomType(std::int16_t /*code*/) const { return false; }
+  virtual bool HasCustomField(std::int16_t /*code*/, std::uint16_t /*fieldId*/) const { return false; }
+
+  bool IsCharacterType(std::int16_t code) const { return Is(code, TypeClass::Character); }  // narrow
+  bool IsWideCharacterType(std::int16_t code) const { return Is(code, TypeClass::Wide); }
+  bool IsAnyCharacterType(std::int16_t code) const {
+    return Is(code, TypeClass::Character | TypeClass::Wide);
+  }
+  bool IsBinaryType(std::int16_t code) const { return Is(code, TypeClass::Binary); }
+  bool IsCharacterOrBinaryType(std::int16_t code) const {
+    return Is(code, TypeClass::Character | TypeClass::Wide | TypeClass::Binary);
+  }
+  bool IsLongDataType(std::int16_t code) const { return Is(code, TypeClass::LongData); }
+  bool IsIntegerType(std::int16_t code) const { return Is(code, TypeClass::Integer); }
+  bool IsExactNumericType(std::int16_t code) const { return Is(code, TypeClass::Exact); }
+  bool IsApproximateType(std::int16_t code) const { return Is(code, TypeClass::Approximate); }
+  bool IsNumericType(std::int16_t code) const {
+    return Is(code, TypeClass::Integer | TypeClass::Exact | TypeClass::Approximate);
+  }
+  bool IsDatetimeType(std::int16_t code) const { return Is(code, TypeClass::DateTime); }
+  bool IsTimeOrTimestampType(std::int16_t code) const { return Is(code, TypeClass::Time); }
+  bool IsIntervalType(std::int16_t code) const { return Is(code, TypeClass::Interval); }
+
+ private:
+  bool Is(std::int16_t code, int classes) const { return (GetTypeClasses(code) & classes) != 0; }
+};
+
+class SqlTypeUtilities : public TypeUtilities {
+ public:
+  std::uint16_t GetTypeClasses(std::int16_t code) const override;
+  virtual kovra_wstring GetSqlTypeName(std::int16_t code) const;  // SQL_VARCHAR, or UNKNOWN
+  bool IsSupportedType(std::int16_t code) const { return FindSqlType(code) || IsCustomType(code); }
+};
+
+class SqlCTypeUtilities : public TypeUtilities {
+ public:
+  std::uint16_t GetTypeClasses(std::int16_t code) const override;
+  virtual kovra_wstring GetTypeName(std::int16_t code) const;  // SQL_C_CHAR, or the code as a number
+  // Whether an integer parameter is unsigned, if its C type and its SQL type settle that.
+  virtual std::optional<bool> GetParameterSignedness(const SqlCTypeMetadata& cType,
+                                                     const SqlTypeMetadata& sqlType) const;
+};
+
+}  // namespace Kovra::Support
