@@ -1,0 +1,16 @@
+#pragma once
+
+namespace Kovra::Support {
+
+// How numbers and times look as text. Start-up sets the process's options from the driver's properties before
+// any other thread runs. See also g_padLeadingIntervalField.
+struct TextOptions {
+  bool numericLeadingZero = false;       // "0.5" instead of ".5"
+  bool numericOmitScaleZeros = true;     // "1.5" instead of "1.500" for a scale of 3
+  bool timestampFractionAlways = false;  // a fraction of zeros is written
+  bool timeFractionAlways = false;
+};
+
+inline TextOptions g_textOptions;
+
+}  // namespace Kovra::Support
