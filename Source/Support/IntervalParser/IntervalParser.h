@@ -30,6 +30,8 @@ struct IntervalParseResult {
   std::int16_t fractionalPrecision = 0;
   bool isLeadingPrecisionGiven = false;
   bool isFractionalPrecisionGiven = false;
+
+  bool operator==(const IntervalParseResult&) const = default;
 };
 
 // Recognises an SQL interval literal such as INTERVAL '1 02:03:04.5' DAY TO SECOND(6), also in braces. It

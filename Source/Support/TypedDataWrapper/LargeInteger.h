@@ -9,6 +9,13 @@
 
 namespace Kovra::Support {
 
+// 10^0 to 10^19, all that fit 64 bits.
+inline constexpr auto kPowersOfTen = [] {
+  std::array<std::uint64_t, 20> powers{1};
+  for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
+  return powers;
+}();
+
 // What became of a number that was brought to another power of ten.
 enum class Rescaled : std::uint8_t {
   Exact,
@@ -28,8 +35,6 @@ class LargeInteger {
   constexpr LargeInteger(std::uint64_t value) : m_words{value} {}
   // At most kBytes bytes, the least significant first.
   static LargeInteger FromBytes(std::span<const std::uint8_t> bytes);
-  // 1 to kMaxDigits characters from "0" to "9", which the caller has checked.
-  static LargeInteger FromString(std::string_view digits);
 
   constexpr bool FitsInWord() const {
     return (m_words[1] | m_words[2] | m_words[3] | m_words[4] | m_words[5] | m_words[6]) == 0;
@@ -39,6 +44,9 @@ class LargeInteger {
   constexpr const std::array<std::uint64_t, kWords>& GetWords() const { return m_words; }
   std::int32_t GetNumberOfDigits() const;  // 1 for zero
 
+  // Writes decimal digits behind those that are there: 12 and "05" make 1205. The caller has checked that
+  // there are only digits, and not more than kMaxDigits in all.
+  void AppendDigits(std::string_view digits);
   // Writes the digits, without a terminator, and returns their end. There must be room for 135 characters.
   char* ToString(char* out) const;
 

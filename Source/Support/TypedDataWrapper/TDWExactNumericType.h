@@ -7,6 +7,7 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <string>
 #include <string_view>
@@ -57,9 +58,17 @@ class TDWExactNumericType {
   // The value as any number type: the fraction is cut off for integers, and the nearest value taken for
   // floating point. `overflow` tells that it doesn't fit, or that a float or double would be 0 for a value
   // that isn't; the result is then 0.
-  template <class T>
-  requires std::integral<T> || std::floating_point<T> T Get(bool& overflow)
-  const;
+  template <std::integral T>
+  T Get(bool& overflow) const {
+    constexpr std::uint64_t kMax = std::numeric_limits<T>::max();
+    const std::uint64_t whole = GetWhole(!m_isNegative             ? kMax
+                                         : std::signed_integral<T> ? kMax + 1
+                                                                   : 0,
+                                         overflow);
+    return static_cast<T>(m_isNegative ? 0 - whole : whole);
+  }
+  template <std::floating_point T>
+  T Get(bool& overflow) const;
 
   // The first `digits` (0 to 9) digits after the point as an integer: 0.05 with three digits is 50.
   std::uint32_t GetFraction(std::int32_t digits, bool& fractionalTruncation) const;
@@ -98,6 +107,9 @@ class TDWExactNumericType {
   std::uint64_t GetHashCode(std::uint32_t seed) const;  // the same for equal values
 
  private:
+  // What stands before the point, if that is not above the limit.
+  std::uint64_t GetWhole(std::uint64_t limit, bool& overflow) const;
+
   LargeInteger m_magnitude;
   std::int16_t m_scale = 0;
   bool m_isNegative = false;

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "Support/Exceptions/SupportError.h"
+#include "Support/TypedDataWrapper/MurmurHash3.h"
 
 namespace Kovra::Support {
 
@@ -22,12 +23,22 @@ enum class IntervalField : std::uint8_t {
   Fraction,  // nanoseconds, or units of 10^-precision seconds in a value that a column holds
 };
 
-// What all interval types share, behind one function each.
-bool AreIntervalFieldsValid(std::span<const IntervalField> fields, const std::uint32_t* values);
+// Whether each value is below the limit of its field. The first field and the fraction have up to nine
+// digits; the others end where the next larger unit begins.
+constexpr bool AreIntervalFieldsValid(std::span<const IntervalField> fields, const std::uint32_t* values) {
+  constexpr std::uint32_t kNineDigits = 1'000'000'000;
+  constexpr std::uint32_t kLimits[] = {kNineDigits, kNineDigits, 12, kNineDigits, 24, 60, 60, kNineDigits};
+  if (values[0] >= kNineDigits) return false;
+  for (std::size_t i = 1; i < fields.size(); ++i) {
+    if (values[i] >= kLimits[static_cast<std::size_t>(fields[i])]) return false;
+  }
+  return true;
+}
+
+// TDWInterval::Set for any list of fields.
 bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, SupportErrorId error,
                    bool throwOnError, std::span<const IntervalField> fields, std::uint32_t* values,
                    bool& isNegative);
-std::uint64_t HashInterval(std::span<const std::uint32_t> values, bool isNegative, std::uint32_t seed);
 
 // The value of an interval type: its fields from the largest unit down, and a sign. The list of fields is
 // all that the types differ in. kError is how text that isn't such an interval is reported.
@@ -48,12 +59,11 @@ struct TDWInterval {
     return const_cast<TDWInterval*>(this)->template Get<kField>();
   }
 
-  // The leading field and the fraction have up to nine digits; the others end where the next unit begins.
-  static bool IsValid(const std::array<std::uint32_t, kFields.size()>& values) {
+  static constexpr bool IsValid(const std::array<std::uint32_t, kFields.size()>& values) {
     return AreIntervalFieldsValid(kFields, values.data());
   }
   // The same for a stored value, whose fraction is not looked at.
-  bool IsValid() const {
+  constexpr bool IsValid() const {
     constexpr std::size_t kWithoutFraction = kFields.size() - (kFields.back() == IntervalField::Fraction);
     return AreIntervalFieldsValid(std::span(kFields).first(kWithoutFraction), values.data());
   }
@@ -66,7 +76,10 @@ struct TDWInterval {
     return ParseInterval(text, leadingPrecision, kError, throwOnError, kFields, values.data(), isNegative);
   }
 
-  std::uint64_t GetHashCode(std::uint32_t seed) const { return HashInterval(values, isNegative, seed); }
+  std::uint64_t GetHashCode(std::uint32_t seed) const {
+    // The fields and the sign lie side by side; what fills the value up doesn't count.
+    return MurmurHash3_x64_128(this, sizeof(values) + sizeof(isNegative), seed);
+  }
   bool operator==(const TDWInterval&) const = default;
 };
 

@@ -1,0 +1,103 @@
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+
+#include <charconv>
+#include <chrono>
+#include <ctime>
+#include <optional>
+#include <string>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/MurmurHash3.h"
+
+namespace Kovra::Support {
+
+namespace {
+
+// What is wrong with a text, if anything.
+using Problem = std::optional<SupportErrorId>;
+
+constexpr TDWTimestamp kInvalid = {32767, 65535, 65535, 65535, 65535, 65535, 4294967295};
+
+// Reads exactly `count` digits.
+template <class T>
+bool ReadDigits(std::string_view text, std::size_t at, std::size_t count, T& out) {
+  const char* const first = text.data() + at;
+  const auto [end, error] = std::from_chars(first, first + count, out);
+  return error == std::errc() && end == first + count && *first != '-';
+}
+
+void SetToday(TDWTimestamp& out) {
+  const std::time_t now = std::time(nullptr);
+  std::tm today{};
+  localtime_r(&now, &today);
+  out.year = static_cast<std::int16_t>(today.tm_year + 1900);
+  out.month = static_cast<std::uint16_t>(today.tm_mon + 1);
+  out.day = static_cast<std::uint16_t>(today.tm_mday);
+}
+
+// Reads a date and the blank behind it off the front of `text`, which has at least seven characters.
+Problem ParseDate(std::string_view& text, TDWTimestamp& out) {
+  const bool isNegative = text[0] == '-';
+  const std::string_view date = text.substr(isNegative);
+  if (date[4] != '-') {
+    SetToday(out);
+    return {};
+  }
+  if (date.size() < 10 || date[7] != '-') return QK_ERR_INVALID_TIMESTAMP_FORMAT;
+  if (!ReadDigits(date, 0, 4, out.year) || !ReadDigits(date, 5, 2, out.month) ||
+      !ReadDigits(date, 8, 2, out.day)) {
+    return QK_ERR_INVALID_TIMESTAMP_VALUE;
+  }
+  if (isNegative) out.year = static_cast<std::int16_t>(-out.year);
+  if (date.size() > 10 && date[10] != ' ') return QK_ERR_INVALID_TIMESTAMP_FORMAT;
+  text = date.substr(std::min<std::size_t>(date.size(), 11));
+  return {};
+}
+
+Problem ParseTime(std::string_view text, TDWTimestamp& out) {
+  if (text.empty()) return {};
+  if (text.size() < 8 || text.size() > 18 || text[2] != ':' || text[5] != ':' ||
+      !ReadDigits(text, 0, 2, out.hour) || !ReadDigits(text, 3, 2, out.minute) ||
+      !ReadDigits(text, 6, 2, out.second)) {
+    return QK_ERR_INVALID_TIMESTAMP_FORMAT;
+  }
+  if (text.size() == 8) return {};
+  const std::size_t digits = text.size() - 9;
+  if (text[8] != '.' || !ReadDigits(text, 9, digits, out.fraction)) return QK_ERR_INVALID_TIMESTAMP_VALUE;
+  for (std::size_t i = digits; i < 9; ++i) out.fraction *= 10;
+  return {};
+}
+
+}  // namespace
+
+bool TDWDate::IsValid(std::int32_t year, std::uint32_t month, std::uint32_t day) {
+  if (year == 0 || year < -9999 || year > 9999 || month > 12 || day > 31) return false;
+  // The calendar has a year 0, the one that is written as -1.
+  return std::chrono::year_month_day(std::chrono::year(year < 0 ? year + 1 : year), std::chrono::month(month),
+                                     std::chrono::day(day))
+      .ok();
+}
+
+std::uint64_t TDWDate::GetHashCode(std::uint32_t seed) const {
+  static_assert(sizeof(TDWDate) == 6);
+  return MurmurHash3_x64_128(this, sizeof(*this), seed);
+}
+
+std::uint64_t TDWTimestamp::GetHashCode(std::uint32_t seed) const {
+  static_assert(sizeof(TDWTimestamp) == 16);
+  return MurmurHash3_x64_128(this, sizeof(*this), seed);
+}
+
+bool TDWTimestamp::Set(std::string_view text, bool throwOnError) {
+  *this = {};
+  std::string_view rest = text;
+  Problem problem = text.size() < 7 ? Problem(QK_ERR_INVALID_TIMESTAMP_FORMAT) : ParseDate(rest, *this);
+  if (!problem) problem = ParseTime(rest, *this);
+  if (!problem) return true;
+  *this = kInvalid;
+  if (throwOnError) KOVRA_THROW(SupportException(*problem, {std::string(text)}));
+  return false;
+}
+
+}  // namespace Kovra::Support
