@@ -16,7 +16,16 @@ class SqlCData {
       : m_factory(&factory), m_metadata(factory.CreateNewSqlCTypeMetadata(cType)) {}
 
   // Makes it an object of that C type without a buffer. The length stays.
-  void Reset(std::int16_t cType);
+  void Reset(std::int16_t cType) {
+    if (cType == m_metadata.GetCType())
+      m_factory->ResetTypeDefaults(m_metadata);
+    else
+      m_metadata = m_factory->CreateNewSqlCTypeMetadata(cType);
+    m_data = nullptr;
+    m_offset = 0;
+    m_convertedLength = 0;
+    m_isNull = false;
+  }
 
   SqlCTypeMetadata& GetMetadata() { return m_metadata; }
   const SqlCTypeMetadata& GetMetadata() const { return m_metadata; }

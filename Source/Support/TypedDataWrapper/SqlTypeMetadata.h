@@ -62,7 +62,9 @@ class SqlTypeMetadata : public TypeMetadata {
 
  private:
   friend class SqlTypeMetadataFactory;
-  void SetRow(const SqlTypeRow& row, EncodingType encoding);
+  void SetType(const SqlTypeRow& row, EncodingType encoding, bool isAttached);
+  bool HasSeconds() const;
+  std::size_t GetLengthBeforeFraction() const;
 
   const SqlTypeRow* m_row;
   std::size_t m_columnSize = 0;

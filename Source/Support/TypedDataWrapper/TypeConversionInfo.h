@@ -17,12 +17,15 @@ class TypeConversionInfo {
                      const SqlConverterFactory& converters)
       : m_cTypes(cTypes), m_sqlTypes(sqlTypes), m_converters(converters) {}
 
+  // That of a product without types and converters of its own.
+  static const TypeConversionInfo& GetStandard();
+
   // What SQL_C_DEFAULT means for a SQL type. Throws an InvalidArgumentException if it means nothing.
   static TDWType GetCDefaultType(TDWType sqlType);
   static std::int16_t GetOdbcType(TDWType type);  // ODBC's code, 0 without one
 
-  bool IsCTypeSupported(std::int16_t cType) const;
-  bool IsSqlTypeSupported(std::int16_t sqlType) const;
+  bool IsCTypeSupported(std::int16_t cType) const { return m_cTypes.IsSupportedType(cType); }
+  bool IsSqlTypeSupported(std::int16_t sqlType) const { return m_sqlTypes.IsSupportedType(sqlType); }
   // Whether a parameter bound as this C type can become this SQL type. Throws a SupportException for a code
   // that isn't a type.
   bool CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const;

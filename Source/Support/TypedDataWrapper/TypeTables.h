@@ -14,7 +14,7 @@ namespace Kovra::Support {
 struct SqlTypeRow {
   TDWType type;
   std::int16_t code;
-  std::u16string_view name;  // without SQL_; an integer's begins with S or U, which its type name doesn't
+  std::u16string_view name;  // without TDW_SQL_
   TDWType defaultCType;
   std::uint16_t classes;  // TypeClass flags
   // What new metadata starts with. The sizes are 0 where they depend on the column.
@@ -26,6 +26,10 @@ struct SqlTypeRow {
   std::uint8_t radix;
   std::uint8_t oleDbType;
 
+  // ODBC's name for the type, which doesn't tell signed and unsigned integers apart.
+  constexpr std::u16string_view GetTypeName() const {
+    return name.substr(classes & TypeClass::Integer ? 1 : 0);
+  }
   constexpr bool IsUnsigned() const {
     if (classes & TypeClass::Integer) return name.front() == u'U';
     return (classes & (TypeClass::Exact | TypeClass::Approximate)) == 0;  // as ODBC has it
@@ -42,6 +46,8 @@ struct SqlCTypeRow {
   std::uint8_t scale;
   std::uint8_t length;  // for intervals the leading precision
   std::uint8_t radix;
+
+  constexpr bool IsUnsigned() const { return (classes & TypeClass::Integer) && name.front() == u'U'; }
 };
 
 // Null for a type or code without a row: 0, a product's own, and whatever isn't a type.
@@ -49,6 +55,12 @@ const SqlTypeRow* FindSqlType(TDWType type);
 const SqlTypeRow* FindSqlType(std::int16_t code, bool isUnsigned = false);
 const SqlCTypeRow* FindCType(TDWType type);
 const SqlCTypeRow* FindCType(std::int16_t code);
+
+// OLE DB's number for the type, which catalog results carry; 0 for an unknown code.
+inline std::uint8_t GetOleDbType(std::int16_t code, bool isSigned) {
+  const SqlTypeRow* row = FindSqlType(code, !isSigned);
+  return row ? row->oleDbType : 0;
+}
 
 // The descriptor fields that follow from a concise type: SQL_DESC_TYPE and SQL_DESC_DATETIME_INTERVAL_CODE.
 constexpr std::int16_t GetVerboseType(std::int16_t code) {

@@ -49,6 +49,7 @@ class SqlTypeUtilities : public TypeUtilities {
  public:
   std::uint16_t GetTypeClasses(std::int16_t code) const override;
   virtual kovra_wstring GetSqlTypeName(std::int16_t code) const;  // SQL_VARCHAR, or UNKNOWN
+  static kovra_wstring GetTDWTypeName(TDWType type);              // TDW_SQL_VARCHAR
   bool IsSupportedType(std::int16_t code) const { return FindSqlType(code) || IsCustomType(code); }
 };
 
@@ -56,6 +57,7 @@ class SqlCTypeUtilities : public TypeUtilities {
  public:
   std::uint16_t GetTypeClasses(std::int16_t code) const override;
   virtual kovra_wstring GetTypeName(std::int16_t code) const;  // SQL_C_CHAR, or the code as a number
+  bool IsSupportedType(std::int16_t code) const { return FindCType(code) || IsCustomType(code); }
   // Whether an integer parameter is unsigned, if its C type and its SQL type settle that.
   virtual std::optional<bool> GetParameterSignedness(const SqlCTypeMetadata& cType,
                                                      const SqlTypeMetadata& sqlType) const;

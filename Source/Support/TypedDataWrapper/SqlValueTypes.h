@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <tuple>
+
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+#include "Support/TypedDataWrapper/TDWExactNumericType.h"
+#include "Support/TypedDataWrapper/TDWGuid.h"
+#include "Support/TypedDataWrapper/TDWInterval.h"
+#include "Support/TypedDataWrapper/TDWType.h"
+
+namespace Kovra::Support {
+
+struct Bytes;  // text and binary data, which have no plain value
+
+// What the values of each SQL type are, in the order of TDWType.
+using SqlValueTypes =
+    std::tuple<Bytes, Bytes, Bytes,                                       // CHAR, VARCHAR, LONGVARCHAR
+               Bytes, Bytes, Bytes,                                       // the same wide
+               std::uint8_t,                                              // BIT
+               Bytes, Bytes, Bytes,                                       // BINARY, VARBINARY, LONGVARBINARY
+               TDWExactNumericType, TDWExactNumericType,                  // NUMERIC, DECIMAL
+               std::int8_t, std::uint8_t, std::int16_t, std::uint16_t,    // TINYINT, SMALLINT
+               std::int32_t, std::uint32_t, std::int64_t, std::uint64_t,  // INTEGER, BIGINT
+               float, double, double,                                     // REAL, FLOAT, DOUBLE
+               TDWDate, TDWTime, TDWTimestamp, TDWSingleFieldInterval, TDWDayHourInterval,  // DAY, DAY TO ...
+               TDWDayMinuteInterval, TDWDaySecondInterval, TDWSingleFieldInterval, TDWHourMinuteInterval,
+               TDWHourSecondInterval,                            // HOUR, HOUR TO ...
+               TDWSingleFieldInterval, TDWMinuteSecondInterval,  // MINUTE, MINUTE TO SECOND
+               TDWSingleFieldInterval, TDWSecondInterval,        // MONTH, SECOND
+               TDWSingleFieldInterval, TDWYearMonthInterval,     // YEAR, YEAR TO MONTH
+               TDWGuid>;
+static_assert(std::tuple_size_v<SqlValueTypes> == TDW_SQL_GUID - TDW_SQL_CHAR + 1);
+
+template <TDWType kType>
+using SqlValueType = std::tuple_element_t<kType - TDW_SQL_CHAR, SqlValueTypes>;
+
+}  // namespace Kovra::Support

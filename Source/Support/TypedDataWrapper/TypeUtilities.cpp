@@ -1,0 +1,46 @@
+#include "Support/TypedDataWrapper/TypeUtilities.h"
+
+#include <string>
+
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
+
+namespace Kovra::Support {
+
+std::uint16_t SqlTypeUtilities::GetTypeClasses(std::int16_t code) const {
+  const SqlTypeRow* row = FindSqlType(code);
+  return row ? row->classes : 0;
+}
+
+kovra_wstring SqlTypeUtilities::GetSqlTypeName(std::int16_t code) const {
+  const SqlTypeRow* row = FindSqlType(code);
+  return row ? kovra_wstring(u"SQL_") + row->GetTypeName() : u"UNKNOWN";
+}
+
+kovra_wstring SqlTypeUtilities::GetTDWTypeName(TDWType type) {
+  const SqlTypeRow* row = FindSqlType(type);
+  if (type == TDW_SQL_CUSTOM) return u"TDW_SQL_CUSTOM";
+  return kovra_wstring(u"TDW_SQL_") + (row ? row->name : u"NOTYPE");
+}
+
+std::uint16_t SqlCTypeUtilities::GetTypeClasses(std::int16_t code) const {
+  const SqlCTypeRow* row = FindCType(code);
+  return row ? row->classes : 0;
+}
+
+kovra_wstring SqlCTypeUtilities::GetTypeName(std::int16_t code) const {
+  const SqlCTypeRow* row = FindCType(code);
+  return row ? kovra_wstring(u"SQL_C_") + row->name : std::to_string(code);
+}
+
+std::optional<bool> SqlCTypeUtilities::GetParameterSignedness(const SqlCTypeMetadata& cType,
+                                                              const SqlTypeMetadata& sqlType) const {
+  if (!cType.IsIntegerType()) return std::nullopt;
+  if (FindCType(cType.GetTDWType())->IsUnsigned()) return true;
+  // A signed buffer that is wider than the type may as well bring an unsigned value.
+  const SqlTypeRow* row = FindSqlType(sqlType.GetTDWType());
+  if (!row || row->octetLength < cType.GetFixedSize()) return std::nullopt;
+  return false;
+}
+
+}  // namespace Kovra::Support
