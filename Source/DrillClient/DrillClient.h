@@ -163,7 +163,8 @@ class ValueVector {
     return value;
   }
 
-  std::size_t getWidth() const { return m_width; }                      ///< 0: see the offsets
+  std::size_t getWidth() const { return m_width; }  ///< 0: see the offsets
+  std::size_t getDataSize() const { return m_data.size(); }
   const char* getData() const { return m_data.data(); }                 ///< all values, one after the other
   const std::uint32_t* getOffsets() const { return m_offsets.data(); }  ///< size() + 1 places in the data
   const std::uint8_t* getNulls() const { return m_nulls.data(); }       ///< 1 for a null
@@ -471,7 +472,7 @@ class [[gnu::visibility("default")]] DrillClient {
 
  private:
   friend class Metadata;
-  class Session;
+  class [[gnu::visibility("hidden")]] Session;
   std::unique_ptr<Session> m_session;
 };
 

@@ -1,0 +1,305 @@
+#include "DrillClient/ColumnType.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "DrillClient/SqlText.h"
+
+namespace Drill {
+namespace {
+
+constexpr std::int32_t kTextLength = 65535;
+
+constexpr TypeFacts kTypes[] = {
+    {"BOOLEAN", MinorType::BIT, TypeClass::Boolean, 1, 1},
+    {"TINYINT", MinorType::TINYINT, TypeClass::Number, 3, 4},
+    {"SMALLINT", MinorType::SMALLINT, TypeClass::Number, 5, 6},
+    {"INTEGER", MinorType::INT, TypeClass::Number, 10, 11},
+    {"BIGINT", MinorType::BIGINT, TypeClass::Number, 19, 20},
+    {"FLOAT", MinorType::FLOAT4, TypeClass::Number, 7, 14},
+    {"DOUBLE", MinorType::FLOAT8, TypeClass::Number, 15, 24},
+    {"DECIMAL", MinorType::VARDECIMAL, TypeClass::Number, 38, 40},
+    {"DATE", MinorType::DATE, TypeClass::DateTime, 10, 10},
+    {"TIME", MinorType::TIME, TypeClass::DateTime, 12, 12},
+    {"TIMESTAMP", MinorType::TIMESTAMP, TypeClass::DateTime, 23, 23},
+    {"TIME WITH TIME ZONE", MinorType::TIMETZ, TypeClass::DateTime, 23, 23},
+    {"TIMESTAMP WITH TIME ZONE", MinorType::TIMESTAMPTZ, TypeClass::DateTime, 23, 23},
+    {"INTERVAL YEAR TO MONTH", MinorType::INTERVALYEAR, TypeClass::Interval, 9, 13},
+    {"INTERVAL DAY TO SECOND", MinorType::INTERVALDAY, TypeClass::Interval, 9, 23},
+    {"INTERVAL", MinorType::INTERVAL, TypeClass::Interval, 9, 23},
+    {"CHARACTER VARYING", MinorType::VARCHAR, TypeClass::Text, 65535, 65535},
+    {"NATIONAL CHARACTER VARYING", MinorType::VAR16CHAR, TypeClass::Text, 65535, 65535},
+    {"BINARY VARYING", MinorType::VARBINARY, TypeClass::Binary, 65535, 131070},
+};
+
+// How SQLite itself reads other names, in its order of search. NUMERIC and no name leave all to the values.
+constexpr std::pair<std::string_view, MinorType> kAffinities[] = {
+    {"INT", MinorType::BIGINT},   {"CHAR", MinorType::VARCHAR},   {"CLOB", MinorType::VARCHAR},
+    {"TEXT", MinorType::VARCHAR}, {"BLOB", MinorType::VARBINARY}, {"REAL", MinorType::FLOAT8},
+    {"FLOA", MinorType::FLOAT8},  {"DOUB", MinorType::FLOAT8},
+};
+
+constexpr std::int64_t kDay = 86'400'000;
+
+// Takes a text apart from its beginning. What doesn't take anything leaves the text as it is.
+class Scanner {
+ public:
+  explicit Scanner(std::string_view text) : m_at(text.data()), m_end(text.data() + text.size()) {}
+
+  bool atEnd() const { return m_at == m_end; }
+  bool take(char c) {
+    if (atEnd() || *m_at != c) return false;
+    ++m_at;
+    return true;
+  }
+  /// Between so many digits.
+  bool takeNumber(int fewest, int most, std::int64_t& number) {
+    const char* const begin = m_at;
+    number = 0;
+    while (m_at != m_end && m_at - begin < most && *m_at >= '0' && *m_at <= '9')
+      number = number * 10 + (*m_at++ - '0');
+    return m_at - begin >= fewest;
+  }
+  int takeDigits() {
+    const char* const begin = m_at;
+    while (m_at != m_end && *m_at >= '0' && *m_at <= '9') ++m_at;
+    return static_cast<int>(m_at - begin);
+  }
+
+  /// "2024-02-29" as milliseconds since 1970
+  bool takeDate(std::int64_t& milliseconds) {
+    std::int64_t year, month, day;
+    if (!takeNumber(4, 4, year) || !take('-') || !takeNumber(2, 2, month) || !take('-') ||
+        !takeNumber(2, 2, day))
+      return false;
+    const std::chrono::year_month_day date{std::chrono::year(static_cast<int>(year)),
+                                           std::chrono::month(static_cast<unsigned>(month)),
+                                           std::chrono::day(static_cast<unsigned>(day))};
+    milliseconds = std::chrono::sys_days(date).time_since_epoch().count() * kDay;
+    return date.ok();
+  }
+
+  /// "23:59", "23:59:59" or "23:59:59.999": finer fractions only when they are zero
+  bool takeTime(std::int64_t& milliseconds) {
+    std::int64_t hour, minute, second = 0, thousandths = 0;
+    if (!takeNumber(2, 2, hour) || !take(':') || !takeNumber(2, 2, minute)) return false;
+    if (take(':') && !takeNumber(2, 2, second)) return false;
+    if (take('.')) {
+      const char* const begin = m_at;
+      if (!takeNumber(1, 3, thousandths)) return false;
+      for (auto digits = m_at - begin; digits < 3; ++digits) thousandths *= 10;
+      while (take('0')) {
+      }
+    }
+    milliseconds = ((hour * 60 + minute) * 60 + second) * 1000 + thousandths;
+    return hour < 24 && minute < 60 && second < 60;
+  }
+
+  /// "+02:00", "Z", or nothing for UTC
+  bool takeZone(std::int32_t& seconds) {
+    seconds = 0;
+    if (atEnd() || take('Z')) return true;
+    const int sign = take('-') ? -1 : take('+') ? 1 : 0;
+    std::int64_t hours, minutes;
+    if (sign == 0 || !takeNumber(2, 2, hours) || (take(':'), !takeNumber(2, 2, minutes))) return false;
+    seconds = sign * static_cast<std::int32_t>((hours * 60 + minutes) * 60);
+    return hours < 24 && minutes < 60;
+  }
+
+ private:
+  const char* m_at;
+  const char* m_end;
+};
+
+bool HasAtMost(std::int32_t characters, std::string_view text) {
+  const auto isFirstByte = [](char c) { return (c & 0xC0) != 0x80; };
+  return text.size() <= static_cast<std::size_t>(characters) ||
+         std::count_if(text.begin(), text.end(), isFirstByte) <= characters;
+}
+
+template <class T>
+bool Append(ValueVector& vector, T value) {
+  vector.append({reinterpret_cast<const char*>(&value), sizeof(value)});
+  return true;
+}
+
+std::string_view TextOf(sqlite3_value* value) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  return {text, static_cast<std::size_t>(sqlite3_value_bytes(value))};
+}
+
+bool AppendDateTime(ValueVector& vector, MinorType type, std::string_view text) {
+  Scanner scanner(text);
+  std::int64_t date = 0, time = 0;
+  std::int32_t zone = 0;
+  const bool hasDate = type != MinorType::TIME && type != MinorType::TIMETZ;
+  if (hasDate && !scanner.takeDate(date)) return false;
+  if (type != MinorType::DATE && !scanner.atEnd()) {
+    if (hasDate && !scanner.take(' ') && !scanner.take('T')) return false;
+    if (!scanner.takeTime(time)) return false;
+  }
+  const bool hasZone = type == MinorType::TIMETZ || type == MinorType::TIMESTAMPTZ;
+  if ((hasZone && !scanner.takeZone(zone)) || !scanner.atEnd()) return false;
+  if (type == MinorType::TIME) return Append(vector, static_cast<std::int32_t>(time));
+  const std::int64_t milliseconds = date + time - std::int64_t{1000} * zone;
+  if (!hasZone) return Append(vector, milliseconds);
+  char value[12];
+  std::memcpy(value, &milliseconds, 8);
+  std::memcpy(value + 8, &zone, 4);
+  vector.append({value, sizeof(value)});
+  return true;
+}
+
+bool IsInterval(MinorType type, std::string_view text) {
+  Scanner scanner(text);
+  std::int64_t number;
+  scanner.take('-');
+  if (type != MinorType::INTERVALDAY) {
+    if (!scanner.takeNumber(1, 9, number) || !scanner.take('-') || !scanner.takeNumber(1, 2, number) ||
+        number > 11)
+      return false;
+    if (type == MinorType::INTERVALYEAR) return scanner.atEnd();
+    if (!scanner.take('-')) return false;
+  }
+  return scanner.takeNumber(1, 9, number) && scanner.take(' ') && scanner.takeTime(number) && scanner.atEnd();
+}
+
+bool IsDecimal(std::string_view text, std::int32_t precision, std::int32_t scale) {
+  Scanner scanner(text);
+  if (!scanner.take('-')) scanner.take('+');
+  while (scanner.take('0')) {
+  }
+  const int whole = scanner.takeDigits();
+  const int fraction = scanner.take('.') ? scanner.takeDigits() : 0;
+  return scanner.atEnd() && text.size() <= 64 && text.find_first_of("0123456789") != text.npos &&
+         whole <= precision - scale && fraction <= scale;
+}
+
+std::optional<std::int64_t> WholeNumber(sqlite3_value* value) {
+  const int storage = sqlite3_value_type(value);
+  if (storage == SQLITE_INTEGER) return sqlite3_value_int64(value);
+  if (storage != SQLITE_FLOAT) return std::nullopt;
+  const double number = sqlite3_value_double(value);
+  if (std::trunc(number) != number || std::abs(number) >= 9.2e18) return std::nullopt;
+  return static_cast<std::int64_t>(number);
+}
+
+template <class T>
+bool AppendInteger(ValueVector& vector, sqlite3_value* value,
+                   std::int64_t least = std::numeric_limits<T>::min(),
+                   std::int64_t greatest = std::numeric_limits<T>::max()) {
+  const auto number = WholeNumber(value);
+  return number && *number >= least && *number <= greatest && Append(vector, static_cast<T>(*number));
+}
+
+template <class T>
+bool AppendFloat(ValueVector& vector, sqlite3_value* value) {
+  const int storage = sqlite3_value_type(value);
+  if (storage != SQLITE_FLOAT && storage != SQLITE_INTEGER) return false;
+  const double number = sqlite3_value_double(value);
+  if (std::isfinite(number) && std::abs(number) > std::numeric_limits<T>::max()) return false;
+  return Append(vector, static_cast<T>(number));
+}
+
+}  // namespace
+
+const TypeFacts& FactsOf(MinorType type) {
+  return *std::find_if(std::begin(kTypes), std::end(kTypes) - 1,
+                       [&](const auto& one) { return one.minorType == type; });
+}
+
+DeclaredType ParseDeclaredType(std::string_view declaration) {
+  const std::size_t parenthesis = declaration.find('(');
+  std::string name = ToUpper(declaration.substr(0, parenthesis));
+  while (!name.empty() && name.back() == ' ') name.pop_back();
+  // TEXT after the name keeps SQLite from making a number of the text.
+  if (name.ends_with(" TEXT")) name.resize(name.size() - 5);
+
+  const auto type =
+      std::find_if(std::begin(kTypes), std::end(kTypes), [&](const auto& one) { return one.name == name; });
+  if (type == std::end(kTypes)) {
+    for (const auto& [part, minorType] : kAffinities) {
+      if (name.find(part) != name.npos) return {&FactsOf(minorType)};
+    }
+    return {};
+  }
+  DeclaredType result{type};
+  if (parenthesis != declaration.npos) {
+    const char* const end = declaration.data() + declaration.size();
+    const auto precision = std::from_chars(declaration.data() + parenthesis + 1, end, result.precision);
+    if (precision.ptr != end && *precision.ptr == ',') std::from_chars(precision.ptr + 1, end, result.scale);
+  } else if (type->minorType == MinorType::VARDECIMAL) {
+    result.precision = type->columnSize;
+    result.scale = 10;
+  }
+  return result;
+}
+
+std::optional<MinorType> TypeOfValue(sqlite3_value* value) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER:
+      return MinorType::BIGINT;
+    case SQLITE_FLOAT:
+      return MinorType::FLOAT8;
+    case SQLITE_BLOB:
+      return MinorType::VARBINARY;
+    case SQLITE_TEXT:
+      return MinorType::VARCHAR;
+    default:
+      return std::nullopt;
+  }
+}
+
+bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value) {
+  switch (field.minorType) {
+    case MinorType::BIT:
+      return AppendInteger<std::uint8_t>(vector, value, 0, 1);
+    case MinorType::TINYINT:
+      return AppendInteger<std::int8_t>(vector, value);
+    case MinorType::SMALLINT:
+      return AppendInteger<std::int16_t>(vector, value);
+    case MinorType::INT:
+      return AppendInteger<std::int32_t>(vector, value);
+    case MinorType::BIGINT:
+      return AppendInteger<std::int64_t>(vector, value);
+    case MinorType::FLOAT4:
+      return AppendFloat<float>(vector, value);
+    case MinorType::FLOAT8:
+      return AppendFloat<double>(vector, value);
+    case MinorType::VARBINARY: {
+      const auto* const bytes = static_cast<const char*>(sqlite3_value_blob(value));
+      vector.append({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))});
+      return true;
+    }
+    default:
+      break;
+  }
+
+  if (sqlite3_value_type(value) == SQLITE_BLOB) return false;
+  const std::string_view text = TextOf(value);
+  switch (field.minorType) {
+    case MinorType::VARDECIMAL:
+      if (!IsDecimal(text, field.precision, field.scale)) return false;
+      break;
+    case MinorType::INTERVALYEAR:
+    case MinorType::INTERVALDAY:
+    case MinorType::INTERVAL:
+      if (!IsInterval(field.minorType, text)) return false;
+      break;
+    case MinorType::VARCHAR:
+    case MinorType::VAR16CHAR:
+      if (field.precision != 0 && !HasAtMost(field.precision, text)) return false;
+      break;
+    default:
+      return AppendDateTime(vector, field.minorType, text);
+  }
+  vector.append(text);
+  return true;
+}
+
+}  // namespace Drill

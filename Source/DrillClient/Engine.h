@@ -1,0 +1,105 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "DrillClient/Options.h"
+#include "DrillClient/SqlText.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace Drill {
+
+/// Tells a request to end: because it was cancelled, or because its next rows take too long.
+class StopSignal {
+ public:
+  explicit StopSignal(std::chrono::seconds timeout) : m_timeout(timeout) { restart(); }
+
+  void cancel() { m_cancelled = true; }
+  void restart() { m_start = std::chrono::steady_clock::now(); }  ///< the wait for the next rows begins
+  bool isSet() const;
+  void check() const;  ///< throws what a request ends with that has to end
+  void sleep(std::chrono::milliseconds duration) const;
+
+ private:
+  std::atomic<bool> m_cancelled = false;
+  std::chrono::seconds m_timeout;
+  std::chrono::steady_clock::time_point m_start;
+};
+
+struct CloseEngineObject {
+  void operator()(sqlite3* database) const;
+  void operator()(sqlite3_stmt* statement) const;
+};
+using Statement = std::unique_ptr<sqlite3_stmt, CloseEngineObject>;
+using Parameters = std::vector<std::optional<std::string>>;
+
+/// The file of each schema.
+using SchemaFiles = std::map<std::string, std::filesystem::path>;
+
+/// All databases of a data folder, open for one request at a time. Failures are thrown as DrillClientErrors.
+class Connection {
+ public:
+  Connection(const SchemaFiles& files, const std::string& currentSchema);
+
+  const std::string& getCurrentSchema() const { return m_currentSchema; }
+  void setStopSignal(const StopSignal* signal);
+
+  /// One statement of the user's. If it reads INFORMATION_SCHEMA, it finds that up to date.
+  Statement prepare(const std::string& sql, const Parameters& parameters = {});
+  /// False at the end of the rows.
+  bool step(const Statement& statement);
+  /// Runs statements of the user's to their ends: all of them, or none when one fails.
+  void runTogether(const std::vector<std::string>& statements);
+
+  bool readsInformationSchema() const { return m_readsInformationSchema; }  ///< the last one prepared
+
+ private:
+  enum class Author { Library, User };
+  Statement compile(const std::string& sql, Author author);
+  void run(const Statement& statement, const Parameters& parameters = {});
+  void fillInformationSchema();
+  int authorize(int action, const char* schema);
+  [[noreturn]] void fail() const;
+
+  const SchemaFiles& m_files;
+  const std::string m_currentSchema;
+  std::unique_ptr<sqlite3, CloseEngineObject> m_database;
+  const StopSignal* m_stop = nullptr;
+  Author m_author = Author::Library;
+  bool m_readsInformationSchema = false;
+  const char* m_refusal = nullptr;  // why the authorizer refused a statement
+};
+
+/// A data folder, in which each NAME.db is the schema NAME. Any thread may use it.
+class Engine : public std::enable_shared_from_this<Engine> {
+ public:
+  /// Throws a DrillClientError when the folder can't serve.
+  explicit Engine(Options options);
+
+  const Options& getOptions() const { return m_options; }
+
+  Schemas getSchemas() const;
+  void useSchema(const std::string& name);
+
+  /// A connection for one request. It comes back by itself, to serve the next.
+  std::shared_ptr<Connection> connect(const StopSignal& signal);
+
+ private:
+  const Options m_options;
+  SchemaFiles m_files;
+  mutable std::mutex m_mutex;
+  Schemas m_schemas;
+  std::vector<std::unique_ptr<Connection>> m_idle;
+};
+
+}  // namespace Drill

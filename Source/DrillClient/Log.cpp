@@ -1,0 +1,41 @@
+#include "DrillClient/Log.h"
+
+#include <atomic>
+#include <cstdio>
+#include <ctime>
+#include <mutex>
+
+#include "DrillClient/DrillClient.h"
+
+namespace Drill {
+namespace {
+
+constexpr const char* kLevelNames[] = {"TRACE", "DEBUG", "INFO", "WARNING", "ERROR", "FATAL"};
+
+std::atomic<int> g_level = static_cast<int>(std::size(kLevelNames));
+std::mutex g_mutex;
+std::unique_ptr<std::FILE, int (*)(std::FILE*)> g_file(nullptr, std::fclose);
+
+}  // namespace
+
+void DrillClient::initLogging(const char* file, std::int32_t level) {
+  const std::lock_guard lock(g_mutex);
+  g_file.reset(file == nullptr ? nullptr : std::fopen(file, "ae"));
+  g_level = level;
+}
+
+bool IsLogged(LogLevel level) { return static_cast<int>(level) >= g_level; }
+
+void Log(LogLevel level, const std::string& text) {
+  if (!IsLogged(level)) return;
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  char time[32];
+  std::strftime(time, sizeof(time), "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
+  const std::lock_guard lock(g_mutex);
+  std::FILE* const file = g_file ? g_file.get() : stderr;
+  std::fprintf(file, "%s %s %s\n", time, kLevelNames[static_cast<int>(level)], text.c_str());
+  std::fflush(file);
+}
+
+}  // namespace Drill

@@ -1,0 +1,190 @@
+#include <sqlite3.h>
+
+#include "DrillClient/ColumnType.h"
+#include "DrillClient/DrillClient.h"
+#include "DrillClient/Session.h"
+
+namespace Drill {
+namespace {
+
+using Row = sqlite3_stmt*;
+
+std::optional<std::string> TextOrNone(Row row, int column) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+  return text == nullptr ? std::nullopt : std::optional<std::string>(text);
+}
+std::string Text(Row row, int column) { return TextOrNone(row, column).value_or(""); }
+std::optional<std::int32_t> Number(Row row, int column) {
+  if (sqlite3_column_type(row, column) == SQLITE_NULL) return std::nullopt;
+  return sqlite3_column_int(row, column);
+}
+
+// Sends a query over INFORMATION_SCHEMA whose rows become records.
+template <class Record, class Session>
+status_t List(Session& session, const std::string& sql, const Parameters& parameters,
+              Record (*makeRecord)(Row), MetadataListener<Record> listener, void* context,
+              QueryHandle* handle) {
+  const auto serve = [=](Request& request, Engine& engine, Connection& connection) {
+    request.stop.sleep(engine.getOptions().delay);
+    const auto records = std::make_shared<std::vector<Record>>();
+    const Statement rows = connection.prepare(sql, parameters);
+    while (connection.step(rows)) records->push_back(makeRecord(rows.get()));
+    request.answer = records;
+    return true;
+  };
+  const auto report = [listener](Request& request, const DrillClientError* error) {
+    listener(request.context, static_cast<const std::vector<Record>*>(request.answer.get()), error);
+  };
+  return session.start(context, handle, serve, report);
+}
+
+ServerInfo DescribeServer(const Options& options) {
+  return {
+      .serverName = options.serverName,
+      .majorVersion = options.majorVersion,
+      .minorVersion = options.minorVersion,
+      .patchVersion = options.patchVersion,
+      .allTablesSelectable = true,
+      .catalogAtStart = true,
+      .catalogSeparator = ".",
+      .catalogTerm = "catalog",
+      .columnAliasing = true,
+      .nullPlusNonNullIsNull = true,
+      .correlationNames = CorrelationNames::Any,
+      .groupBy = GroupBySupport::Unrelated,
+      .identifierQuote = "`",
+      .sqlKeywords = {"GLOB", "ISNULL", "LIMIT", "NOTNULL", "OFFSET", "REGEXP", "REPLACE"},
+      .likeEscapeClause = true,
+      .nullCollation = NullCollation::Low,
+      .numericFunctions = {"ABS",     "ACOS",  "ASIN",  "ATAN",  "ATAN2", "CEILING", "COS",
+                           "DEGREES", "EXP",   "FLOOR", "LOG10", "MOD",   "PI",      "POWER",
+                           "RADIANS", "ROUND", "SIGN",  "SIN",   "SQRT",  "TAN"},
+      .stringFunctions = {"CHAR", "LENGTH", "LTRIM", "REPLACE", "RTRIM", "SOUNDEX", "SUBSTRING"},
+      .systemFunctions = {"IFNULL"},
+      .dateTimeFunctions = {"DATE", "TIME", "TIMESTAMP"},
+      .unrelatedOrderByColumns = true,
+      .schemaTerm = "schema",
+      .searchEscape = "\\",
+      .specialCharacters = "",
+      .tableTerm = "table",
+      .subqueries = 2 | 4 | 8 | 16,  // all but the quantified ones
+      .outerJoins = 2 * 0x7F,        // all
+      .unions = 2 * (1 | 2),         // UNION and UNION ALL
+  };
+}
+
+bool IsText(MinorType type) {
+  return type == MinorType::VARCHAR || type == MinorType::FIXEDCHAR || type == MinorType::VAR16CHAR ||
+         type == MinorType::FIXED16CHAR;
+}
+
+bool IsBinaryNumber(MinorType type) {
+  return (type >= MinorType::TINYINT && type <= MinorType::BIGINT) || type == MinorType::FLOAT4 ||
+         type == MinorType::FLOAT8;
+}
+
+}  // namespace
+
+Metadata* DrillClient::getMetadata() {
+  const auto engine = m_session->getEngine();
+  return engine ? new Metadata(*this, DescribeServer(engine->getOptions())) : nullptr;
+}
+
+void DrillClient::freeMetadata(Metadata* metadata) { delete metadata; }
+
+// What CAST really does in the embedded databases.
+bool Metadata::isConvertSupported(MinorType from, MinorType to) const {
+  const bool isDecimal =
+      (from >= MinorType::DECIMAL9 && from <= MinorType::DECIMAL38SPARSE) || from == MinorType::VARDECIMAL;
+  return IsText(to) || (IsBinaryNumber(to) &&
+                        (IsText(from) || IsBinaryNumber(from) || isDecimal || from == MinorType::BIT));
+}
+
+status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta::CatalogMetadata> listener,
+                               void* context, QueryHandle* handle) {
+  return List<meta::CatalogMetadata>(
+      *m_client.m_session,
+      "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS "
+      "WHERE CATALOG_NAME LIKE ?1 ESCAPE '\\'",
+      {pattern},
+      [](Row row) -> meta::CatalogMetadata {
+        return {Text(row, 0), TextOrNone(row, 1), TextOrNone(row, 2)};
+      },
+      listener, context, handle);
+}
+
+status_t Metadata::getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
+                              MetadataListener<meta::SchemaMetadata> listener, void* context,
+                              QueryHandle* handle) {
+  return List<meta::SchemaMetadata>(
+      *m_client.m_session,
+      "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA "
+      "WHERE CATALOG_NAME LIKE ?1 ESCAPE '\\' AND SCHEMA_NAME LIKE ?2 ESCAPE '\\' ORDER BY SCHEMA_NAME",
+      {catalogPattern, schemaPattern},
+      [](Row row) -> meta::SchemaMetadata {
+        return {Text(row, 0), Text(row, 1), TextOrNone(row, 2), TextOrNone(row, 3), TextOrNone(row, 4)};
+      },
+      listener, context, handle);
+}
+
+status_t Metadata::getTables(const std::string& catalogPattern, const std::string& schemaPattern,
+                             const std::string& tablePattern, const std::vector<std::string>* tableTypes,
+                             MetadataListener<meta::TableMetadata> listener, void* context,
+                             QueryHandle* handle) {
+  std::string types;
+  if (tableTypes != nullptr) {
+    types = " AND TABLE_TYPE IN (''";
+    for (const std::string& type : *tableTypes) types.append(", ").append(Quote(type, '\''));
+    types += ")";
+  }
+  return List<meta::TableMetadata>(
+      *m_client.m_session,
+      "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE FROM INFORMATION_SCHEMA.\"TABLES\" "
+      "WHERE TABLE_CATALOG LIKE ?1 ESCAPE '\\' AND TABLE_SCHEMA LIKE ?2 ESCAPE '\\' AND TABLE_NAME LIKE ?3 "
+      "ESCAPE '\\'" +
+          types + " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME",
+      {catalogPattern, schemaPattern, tablePattern},
+      [](Row row) -> meta::TableMetadata {
+        return {Text(row, 0), Text(row, 1), Text(row, 2), TextOrNone(row, 3)};
+      },
+      listener, context, handle);
+}
+
+status_t Metadata::getColumns(const std::string& catalogPattern, const std::string& schemaPattern,
+                              const std::string& tablePattern, const std::string& columnPattern,
+                              MetadataListener<meta::ColumnMetadata> listener, void* context,
+                              QueryHandle* handle) {
+  return List<meta::ColumnMetadata>(
+      *m_client.m_session,
+      "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, COLUMN_NAME, DATA_TYPE, COLUMN_DEFAULT, IS_NULLABLE, "
+      "ORDINAL_POSITION, COALESCE(NUMERIC_PRECISION, CHARACTER_MAXIMUM_LENGTH, DATETIME_PRECISION, "
+      "INTERVAL_PRECISION), "
+      "CHARACTER_MAXIMUM_LENGTH, NUMERIC_PRECISION, NUMERIC_PRECISION_RADIX, NUMERIC_SCALE, "
+      "INTERVAL_PRECISION "
+      "FROM INFORMATION_SCHEMA.COLUMNS "
+      "WHERE TABLE_CATALOG LIKE ?1 ESCAPE '\\' AND TABLE_SCHEMA LIKE ?2 ESCAPE '\\' AND TABLE_NAME LIKE ?3 "
+      "ESCAPE '\\' "
+      "AND COLUMN_NAME LIKE ?4 ESCAPE '\\' ORDER BY TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION",
+      {catalogPattern, schemaPattern, tablePattern, columnPattern},
+      [](Row row) {
+        meta::ColumnMetadata column;
+        column.catalogName = Text(row, 0);
+        column.schemaName = Text(row, 1);
+        column.tableName = Text(row, 2);
+        column.columnName = Text(row, 3);
+        column.dataType = TextOrNone(row, 4);
+        column.defaultValue = TextOrNone(row, 5);
+        column.isNullable = Text(row, 6) == "YES";
+        column.ordinalPosition = Number(row, 7);
+        column.columnSize = Number(row, 8);
+        column.charMaxLength = Number(row, 9);
+        column.numericPrecision = Number(row, 10);
+        column.numericRadix = Number(row, 11);
+        column.numericScale = Number(row, 12);
+        column.intervalPrecision = Number(row, 13);
+        return column;
+      },
+      listener, context, handle);
+}
+
+}  // namespace Drill

@@ -1,0 +1,185 @@
+#include "DrillClient/Query.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "DrillClient/ColumnType.h"
+
+namespace Drill {
+namespace {
+
+constexpr std::size_t kMostBytes = 16 << 20;  // of one column in one batch, unless a single value is longer
+
+std::string ToString(const char* text) { return text == nullptr ? "" : text; }
+
+}  // namespace
+
+Query::Query(Engine& engine, Connection& connection, const std::string& sql, std::size_t rowsPerBatch,
+             Purpose purpose)
+    : m_connection(connection), m_rowsPerBatch(rowsPerBatch), m_purpose(purpose) {
+  const Translation translation = Translate(sql, engine.getSchemas());
+  if (translation.kind == Translation::Describe) m_purpose = Columns;
+  if (translation.kind == Translation::Describe || translation.kind == Translation::Run)
+    m_statement = connection.prepare(translation.sql);
+
+  if (!m_statement || sqlite3_column_count(m_statement.get()) == 0) {
+    const std::string summary = purpose == Columns ? "" : act(engine, translation);
+    m_statement = connection.prepare("SELECT TRUE AS ok, ?1 AS summary", {summary});
+    m_columns = {{"ok", MinorType::BIT}, {"summary", MinorType::VARCHAR}};
+    m_isUndeclared.resize(2);
+    return;
+  }
+  for (int i = 0; i < sqlite3_column_count(m_statement.get()); ++i) {
+    const DeclaredType type = ParseDeclaredType(ToString(sqlite3_column_decltype(m_statement.get(), i)));
+    m_isUndeclared.push_back(type.facts == nullptr);
+    m_columns.push_back({ToString(sqlite3_column_name(m_statement.get(), i)),
+                         type.facts == nullptr ? MinorType::LATE : type.facts->minorType, DataMode::Optional,
+                         type.precision, type.scale});
+  }
+}
+
+std::string Query::act(Engine& engine, const Translation& translation) {
+  switch (translation.kind) {
+    case Translation::UseSchema:
+      engine.useSchema(translation.name);
+      return "Default schema changed to [" + translation.name + "].";
+    case Translation::Nothing:
+      return "Accepted without effect: embedded databases have no options and no caches.";
+    case Translation::ReplaceView:
+      m_connection.runTogether({"DROP VIEW IF EXISTS " + translation.name, translation.sql});
+      break;
+    case Translation::CreateTableAs:
+      createTableAs(engine, translation.name, translation.sql);
+      break;
+    default:
+      while (m_connection.step(m_statement)) {
+      }
+  }
+  return "Done.";
+}
+
+// SQLite's own CREATE TABLE AS forgets the types of the columns.
+void Query::createTableAs(Engine& engine, const std::string& table, const std::string& query) {
+  std::string columns;
+  {
+    Query source(engine, m_connection, query, m_rowsPerBatch, Columns);
+    source.next();
+    for (const FieldMetadata& column : source.m_columns) {
+      columns += (columns.empty() ? "" : ", ") + Quote(column.name, '"') + " " +
+                 Quote(FactsOf(column.minorType).name, '"');
+      if (column.minorType == MinorType::VARDECIMAL) columns += " TEXT";
+      if (column.precision != 0)
+        columns += "(" + std::to_string(column.precision) + "," + std::to_string(column.scale) + ")";
+    }
+  }
+  m_connection.runTogether(
+      {"CREATE TABLE " + table + "(" + columns + ")", "INSERT INTO " + table + " " + query});
+}
+
+void Query::useTypes(const std::vector<PreparedColumn>& columns) {
+  if (columns.size() != m_columns.size()) return;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    m_columns[i] = columns[i];
+    m_isUndeclared[i] = false;
+  }
+}
+
+std::unique_ptr<RecordBatch> Query::next() {
+  const bool isFirst = m_fields == nullptr;
+  if (m_atEnd && !isFirst) return nullptr;
+  std::vector<ValueVector> vectors;
+  for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType);
+
+  if (m_purpose == Columns) {
+    const bool hasUndeclared =
+        std::find(m_isUndeclared.begin(), m_isUndeclared.end(), true) != m_isUndeclared.end();
+    m_atEnd = !hasUndeclared || sqlite3_stmt_readonly(m_statement.get()) == 0;
+  }
+  std::size_t rows = 0;
+  for (bool hasRoom = true; !m_atEnd && hasRoom && rows < m_rowsPerBatch;) {
+    m_atEnd = !m_connection.step(m_statement);
+    if (m_atEnd) break;
+    hasRoom = appendRow(vectors);
+    ++rows;
+  }
+  if (isFirst) {
+    for (FieldMetadata& column : m_columns) {
+      if (column.minorType == MinorType::LATE) column.minorType = MinorType::VARCHAR;
+    }
+    m_isUndeclared.assign(m_columns.size(), false);
+    m_fields = std::make_shared<const std::vector<FieldMetadata>>(m_columns);
+  } else if (rows == 0) {
+    return nullptr;
+  }
+  if (m_purpose == Columns) {
+    m_atEnd = true;
+    vectors.clear();
+    for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType);
+  }
+  return std::make_unique<RecordBatch>(m_fields, std::move(vectors));
+}
+
+// False when the batch should end with this row.
+bool Query::appendRow(std::vector<ValueVector>& vectors) {
+  bool hasRoom = true;
+  for (std::size_t i = 0; i < vectors.size(); ++i) {
+    sqlite3_value* const value = sqlite3_column_value(m_statement.get(), static_cast<int>(i));
+    if (sqlite3_value_type(value) == SQLITE_NULL) {
+      vectors[i].appendNull();
+      continue;
+    }
+    if (m_isUndeclared[i]) decideType(m_columns[i], vectors[i], value);
+    if (!AppendValue(vectors[i], m_columns[i], value)) {
+      throw DrillClientError{QRY_FAILURE,
+                             "The column \"" + m_columns[i].name + "\" is of the type " +
+                                 std::string(FactsOf(m_columns[i].minorType).name) + " and can't hold \"" +
+                                 ToString(reinterpret_cast<const char*>(sqlite3_value_text(value))) +
+                                 "\". CAST(... AS VARCHAR) reads it as text."};
+    }
+    hasRoom = hasRoom && vectors[i].getDataSize() < kMostBytes;
+  }
+  return hasRoom;
+}
+
+// The first value decides. Only numbers change their minds: where a fraction follows, the first were whole by
+// chance.
+void Query::decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const {
+  MinorType type = *TypeOfValue(value);
+  const bool widens = column.minorType == MinorType::BIGINT && type == MinorType::FLOAT8;
+  if (column.minorType != MinorType::LATE && !widens) return;
+  if (type == MinorType::BIGINT && m_connection.readsInformationSchema()) type = MinorType::INT;
+
+  ValueVector typed(type);
+  for (std::size_t row = 0; row < vector.size(); ++row) {
+    if (vector.isNull(row)) {
+      typed.appendNull();
+    } else {
+      const auto number = static_cast<double>(vector.get<std::int64_t>(row));
+      typed.append({reinterpret_cast<const char*>(&number), sizeof(number)});
+    }
+  }
+  vector = std::move(typed);
+  column.minorType = type;
+}
+
+std::vector<PreparedColumn> Query::describeColumns() const {
+  std::vector<PreparedColumn> columns;
+  for (std::size_t i = 0; i < m_columns.size(); ++i) {
+    const TypeFacts& type = FactsOf(m_columns[i].minorType);
+    PreparedColumn& column = columns.emplace_back();
+    static_cast<FieldMetadata&>(column) = m_columns[i];
+    column.label = column.name;
+    column.schemaName = ToString(sqlite3_column_database_name(m_statement.get(), static_cast<int>(i)));
+    column.tableName = ToString(sqlite3_column_table_name(m_statement.get(), static_cast<int>(i)));
+    if (!column.schemaName.empty()) column.catalogName = "DRILL";
+    column.dataType = type.name;
+    column.isSigned = type.typeClass == TypeClass::Number;
+    column.isCaseSensitive = type.typeClass == TypeClass::Text;
+    column.displaySize = type.displaySize;
+    if (column.precision != 0) column.displaySize -= type.columnSize - column.precision;
+  }
+  return columns;
+}
+
+}  // namespace Drill

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "DrillClient/DrillClient.h"
+#include "DrillClient/Engine.h"
+#include "DrillClient/SqlText.h"
+
+struct sqlite3_value;
+
+namespace Drill {
+
+/// A statement at work: it makes batches of its rows as they are asked for.
+class Query {
+ public:
+  enum Purpose {
+    Rows,
+    Columns,  ///< doesn't run the statement, except as far as the types of expressions need it; gives no rows
+  };
+  Query(Engine& engine, Connection& connection, const std::string& sql, std::size_t rowsPerBatch,
+        Purpose purpose = Rows);
+
+  /// Keeps to what a prepared statement promised.
+  void useTypes(const std::vector<PreparedColumn>& columns);
+  /// The next rows, or null at the end. The first batch always comes, if need be without rows.
+  std::unique_ptr<RecordBatch> next();
+  /// After the first batch.
+  std::vector<PreparedColumn> describeColumns() const;
+
+ private:
+  std::string act(Engine& engine, const Translation& translation);
+  void createTableAs(Engine& engine, const std::string& table, const std::string& query);
+  bool appendRow(std::vector<ValueVector>& vectors);
+  void decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const;
+
+  Connection& m_connection;
+  const std::size_t m_rowsPerBatch;
+  Purpose m_purpose;
+  Statement m_statement;
+  bool m_atEnd = false;
+  std::vector<FieldMetadata> m_columns;
+  std::vector<bool> m_isUndeclared;  // the values of the first batch decide on the type
+  std::shared_ptr<const std::vector<FieldMetadata>> m_fields;  // m_columns, once all types are known
+};
+
+}  // namespace Drill

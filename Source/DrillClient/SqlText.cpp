@@ -1,0 +1,311 @@
+#include "DrillClient/SqlText.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "DrillClient/DrillClient.h"
+
+namespace Drill {
+namespace {
+
+constexpr std::string_view kCatalog = "DRILL";
+
+bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+char Upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+bool IsWordCharacter(char c) {
+  return IsDigit(c) || (Upper(c) >= 'A' && Upper(c) <= 'Z') || c == '_' || c == '$' || (c & 0x80) != 0;
+}
+
+// A piece of SQL that isn't white space or a comment, as it stands.
+struct Token {
+  enum Kind { Word, QuotedName, Text, Other } kind;
+  std::string_view text;
+
+  bool isName() const { return kind == Word || kind == QuotedName; }
+  const char* begin() const { return text.data(); }
+  const char* end() const { return text.data() + text.size(); }
+
+  std::string unquoted() const {
+    if (kind != QuotedName && kind != Text) return std::string(text);
+    const char quote = text.front() == '[' ? ']' : text.front();
+    std::string result;
+    for (std::size_t i = 1; i < text.size(); ++i) {
+      if (text[i] == quote && (++i >= text.size() || text[i] != quote)) break;
+      result += text[i];
+    }
+    return result;
+  }
+};
+
+std::size_t EndOfQuoted(std::string_view sql, std::size_t at) {
+  const char quote = sql[at] == '[' ? ']' : sql[at];
+  for (++at; at < sql.size(); ++at) {
+    if (sql[at] != quote) continue;
+    if (quote == ']' || at + 1 == sql.size() || sql[at + 1] != quote) return at + 1;
+    ++at;
+  }
+  return sql.size();
+}
+
+// The end of the white space and the comments that begin at a place.
+std::size_t SkipBlank(std::string_view sql, std::size_t at) {
+  while (at < sql.size()) {
+    if (IsSpace(sql[at])) {
+      ++at;
+    } else if (sql.substr(at, 2) == "--") {
+      at = std::min(sql.find('\n', at), sql.size());
+    } else if (sql.substr(at, 2) == "/*") {
+      const std::size_t end = sql.find("*/", at + 2);
+      at = end == sql.npos ? sql.size() : end + 2;
+    } else {
+      break;
+    }
+  }
+  return at;
+}
+
+std::vector<Token> Tokenize(std::string_view sql) {
+  std::vector<Token> tokens;
+  for (std::size_t at = SkipBlank(sql, 0); at < sql.size(); at = SkipBlank(sql, at)) {
+    const std::size_t begin = at;
+    Token::Kind kind = Token::Other;
+    if (const char c = sql[at]; c == '\'' || c == '"' || c == '`' || c == '[') {
+      kind = c == '\'' ? Token::Text : Token::QuotedName;
+      at = EndOfQuoted(sql, at);
+    } else if (IsDigit(c)) {
+      while (at < sql.size() && (IsWordCharacter(sql[at]) || sql[at] == '.')) ++at;
+    } else if (IsWordCharacter(c)) {
+      kind = Token::Word;
+      while (at < sql.size() && IsWordCharacter(sql[at])) ++at;
+    } else {
+      ++at;
+    }
+    tokens.push_back({kind, sql.substr(begin, at - begin)});
+  }
+  return tokens;
+}
+
+using Name = std::vector<std::string>;  // its parts, without quotes and dots
+
+std::string Join(const Name& name, std::size_t first, std::size_t last, std::string_view separator = ".") {
+  std::string text;
+  for (std::size_t i = first; i < last; ++i) text.append(i == first ? "" : separator).append(name[i]);
+  return text;
+}
+
+// The schema that a name begins with, and how many parts of the name it takes, those of the catalog included.
+struct Prefix {
+  std::size_t parts = 0;
+  std::string schema;
+};
+
+Prefix FindPrefix(const Name& name, const Schemas& schemas) {
+  const std::size_t first = name.size() > 2 && SameName(name[0], kCatalog) ? 1 : 0;
+  for (std::size_t last = name.size() - 1; last > first; --last) {
+    if (auto schema = schemas.find(Join(name, first, last))) return {last, *schema};
+  }
+  // An unknown schema goes on without its catalog, so that the engine's error can name it.
+  return first == 0 ? Prefix{} : Prefix{2, name[1]};
+}
+
+// Takes a statement apart from its beginning. What doesn't take anything stays where it is.
+class Reader {
+ public:
+  explicit Reader(std::string_view sql) : m_tokens(Tokenize(sql)) {
+    while (!m_tokens.empty() && m_tokens.back().text == ";") m_tokens.pop_back();
+  }
+
+  bool atEnd() const { return m_at == m_tokens.size(); }
+  std::string_view rest() const {
+    return atEnd() ? ""
+                   : std::string_view(m_tokens[m_at].begin(), m_tokens.back().end() - m_tokens[m_at].begin());
+  }
+
+  bool take(std::initializer_list<std::string_view> words) {
+    const bool found = matches(words, m_at);
+    if (found) m_at += words.size();
+    return found;
+  }
+
+  bool takeFromEnd(std::initializer_list<std::string_view> words) {
+    const bool found =
+        m_tokens.size() > m_at + words.size() && matches(words, m_tokens.size() - words.size());
+    if (found) m_tokens.resize(m_tokens.size() - words.size());
+    return found;
+  }
+
+  Name takeName() {
+    Name name;
+    do {
+      if (atEnd() || !m_tokens[m_at].isName()) return {};
+      name.push_back(m_tokens[m_at++].unquoted());
+    } while (take({"."}));
+    return name;
+  }
+
+  std::string takeText() {
+    return atEnd() || m_tokens[m_at].kind != Token::Text ? "" : m_tokens[m_at++].unquoted();
+  }
+
+ private:
+  bool matches(std::initializer_list<std::string_view> words, std::size_t at) const {
+    return at + words.size() <= m_tokens.size() &&
+           std::equal(words.begin(), words.end(), m_tokens.begin() + at, [](auto word, const Token& token) {
+             return token.kind != Token::QuotedName && SameName(word, token.text);
+           });
+  }
+
+  std::vector<Token> m_tokens;
+  std::size_t m_at = 0;
+};
+
+// The name as SQLite takes it: "schema"."table".
+std::string QualifiedName(const Name& name, const Schemas& schemas) {
+  const Prefix prefix = FindPrefix(name, schemas);
+  const std::string& schema = prefix.parts == 0 ? schemas.current : prefix.schema;
+  const std::string table = Quote(Join(name, prefix.parts, name.size()), '"');
+  return schema.empty() ? table : Quote(schema, '"') + "." + table;
+}
+
+std::string RequireSchema(Name name, const Schemas& schemas) {
+  name.emplace_back();  // in the place of a table
+  const Prefix prefix = FindPrefix(name, schemas);
+  if (prefix.parts + 1 == name.size() && schemas.find(prefix.schema)) return prefix.schema;
+  throw DrillClientError{QRY_FAILURE, "There is no schema \"" + Join(name, 0, name.size() - 1) +
+                                          "\", only: " + Join(schemas.names, 0, schemas.names.size(), ", ") +
+                                          "."};
+}
+
+// SQLite knows "schema"."table": the catalog goes, and a schema whose name has dots becomes one quoted name.
+std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
+  const std::vector<Token> tokens = Tokenize(sql);
+  std::string result;
+  const char* copied = sql.data();
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    if (!tokens[i].isName()) continue;
+    const std::size_t first = i;
+    Name name{tokens[i].unquoted()};
+    for (; i + 2 < tokens.size() && tokens[i + 1].text == "."; i += 2)
+      name.push_back(tokens[i + 2].unquoted());
+    const Prefix prefix = FindPrefix(name, schemas);
+    if (prefix.parts < 2) continue;
+    result.append(copied, tokens[first].begin()).append(Quote(prefix.schema, '"'));
+    copied = tokens[first + 2 * (prefix.parts - 1)].end();
+  }
+  return result.append(copied, sql.data() + sql.size());
+}
+
+std::string Condition(std::string_view column, std::string_view comparison, std::string_view value) {
+  return std::string(column).append(comparison) + Quote(value, '\'');
+}
+
+struct ShowStatement {
+  std::string_view word, query, schemaColumn, nameColumn;
+};
+constexpr ShowStatement kShowStatements[] = {
+    {"DATABASES", "SELECT SCHEMA_NAME FROM INFORMATION_SCHEMA.SCHEMATA", "", "SCHEMA_NAME"},
+    {"SCHEMAS", "SELECT SCHEMA_NAME FROM INFORMATION_SCHEMA.SCHEMATA", "", "SCHEMA_NAME"},
+    {"TABLES", "SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"", "TABLE_SCHEMA",
+     "TABLE_NAME"},
+    {"FILES",
+     "SELECT name, isDirectory, isFile, length, owner, \"group\", permissions, accessTime, modificationTime "
+     "FROM INFORMATION_SCHEMA.FILES",
+     "SCHEMA_NAME", "name"},
+};
+
+// SHOW ... [FROM schema] [LIKE 'pattern'] as a query; empty when it has another form.
+std::string TranslateShow(Reader& reader, const Schemas& schemas) {
+  for (const ShowStatement& show : kShowStatements) {
+    if (!reader.take({show.word})) continue;
+    std::string schema, conditions = " WHERE TRUE";
+    if (!show.schemaColumn.empty()) {
+      const bool given = reader.take({"FROM"}) || reader.take({"IN"});
+      schema = given ? RequireSchema(reader.takeName(), schemas) : schemas.current;
+    }
+    if (!schema.empty()) conditions += " AND " + Condition(show.schemaColumn, " = ", schema);
+    if (reader.take({"LIKE"}))
+      conditions += " AND " + Condition(show.nameColumn, " LIKE ", reader.takeText());
+    return reader.atEnd() ? std::string(show.query).append(conditions + " ORDER BY ").append(show.nameColumn)
+                          : "";
+  }
+  return {};
+}
+
+// DESCRIBE table [column] as a query; empty when it has another form.
+std::string TranslateDescribe(Reader& reader, const Schemas& schemas) {
+  reader.take({"TABLE"});
+  const Name name = reader.takeName();
+  if (name.empty()) return {};
+  const Prefix prefix = FindPrefix(name, schemas);
+  const std::string& schema = prefix.parts == 0 ? schemas.current : prefix.schema;
+  const std::string table = Join(name, prefix.parts, name.size());
+  std::string sql = "SELECT COLUMN_NAME, DATA_TYPE, IS_NULLABLE FROM INFORMATION_SCHEMA.COLUMNS WHERE " +
+                    Condition("TABLE_NAME", " COLLATE NOCASE = ", table);
+  if (!schema.empty()) sql += " AND " + Condition("TABLE_SCHEMA", " = ", schema);
+  if (const Name column = reader.takeName(); !column.empty())
+    sql += " AND " + Condition("COLUMN_NAME", " COLLATE NOCASE = ", column[0]);
+  // Always true, but it makes the engine complain when there is no such table.
+  sql += " AND (SELECT 1 FROM " + QualifiedName(name, schemas) + " LIMIT 0) IS NULL";
+  return reader.atEnd() ? sql + " ORDER BY ORDINAL_POSITION" : "";
+}
+
+}  // namespace
+
+std::string Quote(std::string_view text, char quote) {
+  std::string result(1, quote);
+  for (const char c : text) result.append(c == quote ? 2 : 1, c);
+  return result += quote;
+}
+
+std::string ToUpper(std::string_view text) {
+  std::string result(text);
+  std::transform(result.begin(), result.end(), result.begin(), Upper);
+  return result;
+}
+
+bool SameName(std::string_view left, std::string_view right) {
+  return std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                    [](char a, char b) { return Upper(a) == Upper(b); });
+}
+
+std::optional<std::string> Schemas::find(std::string_view name) const {
+  const auto found =
+      std::find_if(names.begin(), names.end(), [&](const auto& one) { return SameName(one, name); });
+  return found == names.end() ? std::nullopt : std::optional(*found);
+}
+
+std::string Schemas::require(std::string_view text) const {
+  Reader reader(text);
+  Name name = reader.takeName();
+  return RequireSchema(reader.atEnd() ? name : Name{std::string(text)}, *this);
+}
+
+Translation Translate(std::string_view sql, const Schemas& schemas) {
+  Reader reader(sql);
+  if (reader.take({"USE"})) return {Translation::UseSchema, "", RequireSchema(reader.takeName(), schemas)};
+  if (reader.take({"ALTER", "SESSION"}) || reader.take({"ALTER", "SYSTEM"}) || reader.take({"SET"}) ||
+      reader.take({"RESET"}) || reader.take({"REFRESH"}) || reader.take({"ANALYZE", "TABLE"}))
+    return {Translation::Nothing, "", ""};
+
+  std::string query;
+  if (reader.take({"SHOW"})) {
+    query = TranslateShow(reader, schemas);
+  } else if (reader.take({"DESCRIBE"})) {
+    query = TranslateDescribe(reader, schemas);
+  } else if (reader.take({"CREATE", "OR", "REPLACE", "VIEW"})) {
+    const std::string_view definition = reader.rest();
+    return {Translation::ReplaceView, "CREATE VIEW " + RewriteNames(definition, schemas),
+            QualifiedName(reader.takeName(), schemas)};
+  } else if (reader.take({"CREATE", "TABLE"})) {
+    const Name name = reader.takeName();
+    if (!name.empty() && reader.take({"AS"}))
+      return {Translation::CreateTableAs, RewriteNames(reader.rest(), schemas), QualifiedName(name, schemas)};
+  } else if (const std::string_view all = reader.rest();
+             reader.take({"SELECT"}) && reader.takeFromEnd({"LIMIT", "0"})) {
+    return {Translation::Describe, RewriteNames({all.data(), reader.rest().end()}, schemas), ""};
+  }
+  return {Translation::Run, query.empty() ? RewriteNames(sql, schemas) : query, ""};
+}
+
+}  // namespace Drill
