@@ -2,6 +2,7 @@
 
 #include <sql.h>
 #include <sqlext.h>
+#include <sqlucode.h>
 
 // ODBC's own types, and the names of the ground floor without their prefix.
 namespace Kovra::Support {}

@@ -1,0 +1,126 @@
+#include "ODBC/CInterface/Arguments.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "ODBC/ODBCDiagnostics/DiagManager.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/PlatformAbstraction/ICU/ODBCStringConverter.h"
+#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool inBytes,
+                       EncodingType ansiEncoding) {
+  if (text && length < 0 && length != SQL_NTS)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+  return form == TextForm::Wide
+             ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
+             : ODBCStringConverter::ConvertSQLCHARCharsToWString(text, length, ansiEncoding);
+}
+
+// The most characters that take no more than `room` bytes. A code unit takes at least one byte, so the answer
+// lies between none and `room`.
+std::u16string_view CutToFit(std::u16string_view text, std::size_t room, EncodingType encoding) {
+  std::size_t fits = 0;
+  std::size_t tooLong = std::min(text.size(), room) + 1;
+  while (tooLong - fits > 1) {
+    const std::size_t middle = fits + (tooLong - fits) / 2;
+    (WideStringConverter::GetEncodedLength(text.substr(0, middle), encoding) <= room ? fits : tooLong) =
+        middle;
+  }
+  const bool splitsPair = fits > 0 && fits < text.size() && (text[fits - 1] & 0xFC00) == 0xD800;
+  return text.substr(0, fits - splitsPair);
+}
+
+}  // namespace
+
+kovra_wstring TextIn::Read(EncodingType ansiEncoding) const {
+  return ReadText(m_form, m_text, m_length, false, ansiEncoding);
+}
+
+kovra_wstring ValueIn::GetText() const { return ReadText(m_form, m_value, m_length, true, m_ansiEncoding); }
+
+AttributeData ValueIn::GetData(AttributeData::Type type) const {
+  switch (type) {
+    case AttributeData::Type::Pointer:
+      return AttributeData(m_value);
+    case AttributeData::Type::WString:
+      return AttributeData(GetText());
+    case AttributeData::Type::Int32:
+      return AttributeData(GetNumber<std::int32_t>());
+    case AttributeData::Type::UInt32:
+      return AttributeData(GetNumber<std::uint32_t>());
+    case AttributeData::Type::Int16:
+      return AttributeData(GetNumber<std::int16_t>());
+    case AttributeData::Type::UInt16:
+      return AttributeData(GetNumber<std::uint16_t>());
+    case AttributeData::Type::IntNative:
+      return AttributeData(GetNumber<std::int64_t>());
+    case AttributeData::Type::UIntNative:
+      return AttributeData(GetNumber<std::uint64_t>());
+  }
+  KOVRA_THROW(ErrorException(DIAG_GENERAL_ERROR, COMPONENT_ODBC, u"AttrTypeNotSupported"));
+}
+
+bool TextOut::Write(const kovra_wstring& text) const {
+  if (m_buffer && m_capacity < 0)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+
+  const EncodingType encoding =
+      m_form == TextForm::Wide ? kovra_wstring::GetDriverManagerEncoding() : m_ansiEncoding;
+  const std::size_t unit = EncodingTraits::GetCodeUnitSize(encoding);
+  const std::size_t countedUnit = m_countsBytes ? 1 : unit;
+  if (!m_buffer) {
+    WriteLength(WideStringConverter::GetEncodedLength(text.GetView(), encoding) / countedUnit);
+    return true;
+  }
+
+  const std::size_t capacity = static_cast<std::size_t>(m_capacity) * countedUnit;
+  const std::size_t room = capacity < unit ? 0 : (capacity - unit) / unit * unit;
+  auto result = WideStringConverter::ConvertFromWString(text.GetView(), m_buffer, room, encoding);
+  WriteLength(result.full / countedUnit);
+  if (capacity < unit) return false;
+  const bool fits = !result.IsTruncated();
+  if (!fits) {
+    const std::u16string_view start = CutToFit(text.GetView(), room, encoding);
+    result = WideStringConverter::ConvertFromWString(start, m_buffer, room, encoding);
+  }
+  std::memset(static_cast<char*>(m_buffer) + result.written, 0, unit);
+  return fits;
+}
+
+void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
+  if (!Write(text)) diagnostics.PostWarning(DIAG_01004, u"StrRightTruncWarn");
+}
+
+void TextOut::WriteLength(std::size_t length) const {
+  if (m_length16) *m_length16 = static_cast<SQLSMALLINT>(std::min<std::size_t>(length, SHRT_MAX));
+  if (m_length32) *m_length32 = static_cast<SQLINTEGER>(std::min<std::size_t>(length, INT_MAX));
+}
+
+void ValueOut::WriteData(const AttributeData& value, DiagManager& diagnostics) const {
+  switch (value.GetType()) {
+    case AttributeData::Type::Pointer:
+      return WriteNumber(value.GetPointerValue());
+    case AttributeData::Type::WString:
+      return Write(value.GetWStringValue(), diagnostics);
+    case AttributeData::Type::Int32:
+      return WriteNumber(value.GetInt32Value());
+    case AttributeData::Type::UInt32:
+      return WriteNumber(value.GetUInt32Value());
+    case AttributeData::Type::Int16:
+      return WriteNumber(value.GetInt16Value());
+    case AttributeData::Type::UInt16:
+      return WriteNumber(value.GetUInt16Value());
+    case AttributeData::Type::IntNative:
+      return WriteNumber(value.GetIntNativeValue());
+    case AttributeData::Type::UIntNative:
+      return WriteNumber(value.GetUIntNativeValue());
+  }
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,248 @@
+#include "ODBC/ODBCDiagnostics/DiagManager.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "ODBC/ODBCDiagnostics/SqlStateInfo.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+constexpr const char16_t* kStrRightTruncWarn = u"StrRightTruncWarn";
+
+bool IsTransactionFailure(DiagState state) {
+  switch (state) {
+    case DIAG_08007:
+    case DIAG_25000:
+    case DIAG_25S01:
+    case DIAG_25S02:
+    case DIAG_25S03:
+    case DIAG_40001:
+    case DIAG_40002:
+    case DIAG_40003:
+    case DIAG_INVALID_TRANSACTION_OPCODE:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Where a record stands among those of its row: failed transactions, other errors, "no data", warnings; and
+// in each of these the standard's own conditions before those of ODBC.
+int GetRank(std::string_view sqlState, DiagState state) {
+  const int isOdbcSubclass = kSqlStateInfos[state].isOdbcSubclass;
+  if (sqlState.starts_with("01")) return 6 + isOdbcSubclass;
+  if (sqlState.starts_with("02")) return 4;
+  return (IsTransactionFailure(state) ? 0 : 2) + isOdbcSubclass;
+}
+
+}  // namespace
+
+DiagManager::DiagManager(IMessageSource& messageSource, kovra_wstring serverName,
+                         kovra_wstring connectionName)
+    : m_messageSource(messageSource),
+      m_serverName(std::move(serverName)),
+      m_connectionName(std::move(connectionName)) {}
+
+std::shared_ptr<const DiagManager::Message> DiagManager::LoadMessage(const ErrorException& exception) const {
+  ErrorException loaded = exception;
+  const std::string locale = GetLocale();
+  kovra_wstring text = loaded.GetMessageText(&m_messageSource, locale);
+  return std::make_shared<Message>(std::move(text), loaded.GetNativeErrorCode(&m_messageSource, locale));
+}
+
+std::shared_ptr<const DiagManager::Message> DiagManager::GetTruncationMessage() {
+  {
+    const std::lock_guard lock(m_lock);
+    if (m_truncationMessage) return m_truncationMessage;
+  }
+  auto message = LoadMessage(ErrorException(DIAG_01004, COMPONENT_ODBC, kStrRightTruncWarn));
+  const std::lock_guard lock(m_lock);
+  return m_truncationMessage = std::move(message);
+}
+
+SqlState DiagManager::GetVisibleState(DiagState state) const {
+  return SqlState(m_odbcVersion == SQL_OV_ODBC2 ? kSqlStateInfos[state].odbc2 : kSqlStates[state]);
+}
+
+void DiagManager::AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state,
+                            Place place) {
+  SQLLEN row = place.row;
+  if (m_parameterSetMapper && row >= 1) row = m_parameterSetMapper->GetApplicationSet(row - 1) + 1;
+  m_records.push_back({std::move(message), sqlState, state, row, place.column});
+  m_areRecordsSorted = m_records.size() == 1;
+}
+
+void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag) {
+  const bool isTruncation = exception.GetComponentId() == COMPONENT_ODBC &&
+                            exception.GetMessageKey().GetView() == kStrRightTruncWarn &&
+                            !exception.HasParameters();
+  auto message = isTruncation ? GetTruncationMessage() : LoadMessage(exception);
+  const DiagState state = exception.GetDiagState();
+
+  const std::lock_guard lock(m_lock);
+  AddRecord(std::move(message),
+            exception.HasCustomState() ? exception.GetCustomState() : GetVisibleState(state), state,
+            {exception.GetRowNumber(), exception.GetColumnNumber()});
+  flag = true;
+}
+
+void DiagManager::PostError(const ErrorException& error) { Post(error, m_hasError); }
+void DiagManager::PostWarning(const ErrorException& warning) { Post(warning, m_hasWarning); }
+
+void DiagManager::PostDataWarningOrError(const DataWarningOrError& exception) {
+  Post(exception, exception.IsError() ? m_hasError : m_hasWarning);
+}
+
+void DiagManager::PostStrRightTruncWarnings(std::span<const Place> places) {
+  if (places.empty()) return;
+  const auto message = GetTruncationMessage();
+  const std::lock_guard lock(m_lock);
+  for (const Place& place : places) AddRecord(message, SqlState(DIAG_01004), DIAG_01004, place);
+  m_hasWarning = true;
+}
+
+void DiagManager::Clear() {
+  if (!m_hasError && !m_hasWarning) return;
+  const std::lock_guard lock(m_lock);
+  m_records.clear();
+  m_areRecordsSorted = true;
+  m_header = {};
+  m_hasError = m_hasWarning = false;
+}
+
+bool DiagManager::HasSqlState(DiagState state) const {
+  const std::lock_guard lock(m_lock);
+  return std::ranges::find(m_records, GetVisibleState(state), &Record::sqlState) != m_records.end();
+}
+
+std::size_t DiagManager::GetNumRecords() const {
+  const std::lock_guard lock(m_lock);
+  return m_records.size();
+}
+
+void DiagManager::OnNewResult(const DSI::IResult& result) {
+  const SQLLEN rowCount = static_cast<SQLLEN>(result.GetRowCount().value_or(-1));
+  const bool hasRows = result.GetResultType() == DSI::IResult::Type::ResultSet;
+  const std::lock_guard lock(m_lock);
+  m_header = {hasRows ? -1 : rowCount, hasRows ? rowCount : -1, result.GetStatementTypeTag()};
+}
+
+void DiagManager::ResetHeader() {
+  const std::lock_guard lock(m_lock);
+  m_header = {};
+}
+
+const DiagManager::Record& DiagManager::GetRecord(SQLSMALLINT number) {
+  if (!m_areRecordsSorted) {
+    std::ranges::stable_sort(m_records, {}, [](const Record& record) {
+      return std::make_tuple(record.row, GetRank(record.sqlState.GetText(), record.state));
+    });
+    m_areRecordsSorted = true;
+  }
+  return m_records[static_cast<std::size_t>(number) - 1];
+}
+
+SQLRETURN DiagManager::SQLGetDiagFieldW(SQLSMALLINT number, SQLSMALLINT identifier, const ValueOut& value) {
+  const auto writeNumber = [&](auto number) {
+    value.WriteNumber(number);
+    return SQL_SUCCESS;
+  };
+  const auto writeText = [&](const kovra_wstring& text) {
+    return value.Write(text) ? SQL_SUCCESS : SQL_SUCCESS_WITH_INFO;
+  };
+  const auto writeOrigin = [&](bool isOdbc) { return writeText(isOdbc ? u"ODBC 3.0" : u"ISO 9075"); };
+
+  const std::lock_guard lock(m_lock);
+  switch (identifier) {
+    case SQL_DIAG_NUMBER:
+      return writeNumber(static_cast<SQLINTEGER>(m_records.size()));
+    case SQL_DIAG_ROW_COUNT:
+      return writeNumber(m_header.rowCount);
+    case SQL_DIAG_CURSOR_ROW_COUNT:
+      return writeNumber(m_header.cursorRowCount);
+    case SQL_DIAG_DYNAMIC_FUNCTION:
+      return writeText(m_header.dynamicFunction.name);
+    case SQL_DIAG_DYNAMIC_FUNCTION_CODE:
+      return writeNumber(SQLINTEGER{m_header.dynamicFunction.tag});
+  }
+
+  if (number < 1) return SQL_ERROR;
+  if (static_cast<std::size_t>(number) > m_records.size()) return SQL_NO_DATA;
+  const Record& record = GetRecord(number);
+  switch (identifier) {
+    case SQL_DIAG_SQLSTATE:
+      return writeText(std::string(record.sqlState.GetText()));
+    case SQL_DIAG_NATIVE:
+      return writeNumber(record.message->nativeErrorCode);
+    case SQL_DIAG_MESSAGE_TEXT:
+      return writeText(record.message->text);
+    case SQL_DIAG_CLASS_ORIGIN:
+      return writeOrigin(record.sqlState.GetText().starts_with("IM"));
+    case SQL_DIAG_SUBCLASS_ORIGIN:
+      return writeOrigin(kSqlStateInfos[record.state].isOdbcSubclass);
+    case SQL_DIAG_CONNECTION_NAME:
+      return writeText(m_connectionName);
+    case SQL_DIAG_SERVER_NAME:
+      return writeText(m_serverName);
+    case SQL_DIAG_ROW_NUMBER:
+      return writeNumber(record.row);
+    case SQL_DIAG_COLUMN_NUMBER:
+      return writeNumber(record.column);
+  }
+  return SQL_ERROR;
+}
+
+SQLRETURN DiagManager::SQLGetDiagRecW(SQLSMALLINT number, const TextOut& sqlState, SQLINTEGER* nativeError,
+                                      const TextOut& message) {
+  const std::lock_guard lock(m_lock);
+  if (number < 1) return SQL_ERROR;
+  if (static_cast<std::size_t>(number) > m_records.size()) return SQL_NO_DATA;
+  const Record& record = GetRecord(number);
+  sqlState.Write(std::string(record.sqlState.GetText()));
+  if (nativeError) *nativeError = record.message->nativeErrorCode;
+  return message.Write(record.message->text) ? SQL_SUCCESS : SQL_SUCCESS_WITH_INFO;
+}
+
+std::string DiagManager::GetLocale() const {
+  {
+    const std::lock_guard lock(m_lock);
+    if (!m_locale.empty()) return m_locale;
+  }
+  return KovraSettingReader::GetDriverLocale();
+}
+
+void DiagManager::SetLocale(const std::string& locale) {
+  const std::lock_guard lock(m_lock);
+  if (locale == m_locale) return;
+  m_locale = locale;
+  m_truncationMessage.reset();
+}
+
+void DiagManager::SetODBCVersion(SQLINTEGER version) {
+  if (version != SQL_OV_ODBC2 && version != SQL_OV_ODBC3 && version != SQL_OV_ODBC3_80)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidAttrVal"));
+  m_odbcVersion = version;
+}
+
+bool DiagManager::IsODBCVersion(SQLINTEGER version) const {
+  return m_odbcVersion == version || (version == SQL_OV_ODBC3 && m_odbcVersion == SQL_OV_ODBC3_80);
+}
+
+void DiagManager::RegisterParameterSetMapper(const ParameterSetMapper& mapper) {
+  const std::lock_guard lock(m_lock);
+  if (m_parameterSetMapper)
+    KOVRA_ABORT("Calling RegisterParameterSetMapper() when a mapper is already registered!");
+  m_parameterSetMapper = &mapper;
+}
+
+void DiagManager::UnregisterParameterSetMapper(const ParameterSetMapper& mapper) {
+  const std::lock_guard lock(m_lock);
+  if (m_parameterSetMapper != &mapper) KOVRA_ABORT("Unregistering mapper which wasn't registered!");
+  m_parameterSetMapper = nullptr;
+}
+
+}  // namespace Kovra::ODBC
