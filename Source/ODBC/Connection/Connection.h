@@ -28,11 +28,13 @@ class Connection : public HandleObject, public TaskHost {
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
-  SQLRETURN SQLFreeHandle(SQLSMALLINT handleType, SQLHANDLE handle);
-  SQLRETURN SQLBrowseConnectW(const kovra_wstring& connectionString, TextOut output);
+  // Frees a statement or descriptor of this connection, or throws why it can't. The diagnostic is the
+  // object's, as it stays alive then.
+  void SQLFreeHandle(HandleObject& object);
+  SQLRETURN SQLBrowseConnectW(const kovra_wstring& connectionString, const TextOut& output);
   SQLRETURN SQLConnectW(const kovra_wstring& dataSource, const kovra_wstring& user,
                         const kovra_wstring& password);
-  SQLRETURN SQLDriverConnectW(SQLHWND window, const kovra_wstring& connectionString, TextOut output,
+  SQLRETURN SQLDriverConnectW(SQLHWND window, const kovra_wstring& connectionString, const TextOut& output,
                               SQLUSMALLINT completion);
   SQLRETURN SQLDisconnect();
   // `handleType` tells whether the application ended the transactions of the connection or the environment.
@@ -42,15 +44,17 @@ class Connection : public HandleObject, public TaskHost {
   // `arguments` are those of the ODBC function, in its order.
   SQLRETURN ExecuteCatalogFunction(Statement& statement, DSI::CatalogFunction function,
                                    const std::vector<Variant>& arguments);
-  SQLRETURN SQLGetConnectAttr(SQLINTEGER attribute, ValueOut value);
-  SQLRETURN SQLSetConnectAttr(SQLINTEGER attribute, ValueIn value);
+  SQLRETURN SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value);
+  SQLRETURN SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value);
   SQLRETURN SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
-  SQLRETURN SQLGetInfoW(SQLUSMALLINT infoType, ValueOut value);
-  SQLRETURN SQLNativeSqlW(const kovra_wstring& text, TextOut output);
+  SQLRETURN SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value);
+  SQLRETURN SQLNativeSqlW(const kovra_wstring& text, const TextOut& output);
 
   Environment& GetParentEnvironment() const { return *m_environment; }
   DSI::IConnection& GetDSIConnection() const { return *m_connection; }
   bool IsInTransaction() const;
+  // What SQLGetInfo answers, as it is kept; throws HY096 for an unknown type.
+  AttributeData GetInfoValue(SQLUSMALLINT infoType) const;
 
  private:
   const std::shared_ptr<Environment> m_environment;

@@ -19,9 +19,9 @@ class Descriptor : public HandleObject {
   EncodingType GetAnsiEncoding() const override { return m_connection->GetAnsiEncoding(); }
   Connection& GetParentConnection() const { return *m_connection; }
 
-  SQLRETURN SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT field, ValueOut value);
-  SQLRETURN SQLSetDescFieldW(SQLSMALLINT record, SQLSMALLINT field, ValueIn value);
-  SQLRETURN SQLGetDescRecW(SQLSMALLINT record, TextOut name, SQLSMALLINT* type, SQLSMALLINT* subType,
+  SQLRETURN SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT field, const ValueOut& value);
+  SQLRETURN SQLSetDescFieldW(SQLSMALLINT record, SQLSMALLINT field, const ValueIn& value);
+  SQLRETURN SQLGetDescRecW(SQLSMALLINT record, const TextOut& name, SQLSMALLINT* type, SQLSMALLINT* subType,
                            SQLLEN* length, SQLSMALLINT* precision, SQLSMALLINT* scale, SQLSMALLINT* nullable);
   SQLRETURN SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMALLINT subType, SQLLEN length,
                           SQLSMALLINT precision, SQLSMALLINT scale, SQLPOINTER data, SQLLEN* octetLength,

@@ -1,18 +1,22 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "DSI/IDriver.h"
+#include "DSI/SharedSingletonManager.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/ILogger.h"
 
 namespace Kovra::ODBC {
 
+class Environment;
+
 // What all handles share. It exists while an environment handle does: the first one starts the data source's
 // driver, the last one shuts it down, and a later one starts everything anew. Every environment holds it.
 class Driver {
  public:
-  Driver();  // for CreateEnvironment
+  Driver();  // for CreateEnvironment; throws when the start-up fails
   ~Driver();
   Driver(const Driver&) = delete;
   Driver& operator=(const Driver&) = delete;
@@ -20,16 +24,31 @@ class Driver {
   // Null when there is no environment.
   static std::shared_ptr<Driver> GetInstance();
 
-  static SQLRETURN CreateEnvironment(SQLHANDLE* output);
+  // Throws what went wrong; there is no handle yet that could hold a diagnostic.
+  static SQLHANDLE CreateEnvironment();
+  // SQL_INVALID_HANDLE when there is no such environment.
   static SQLRETURN FreeEnvironment(SQLHANDLE handle);
 
-  DSI::IDriver& GetDSIDriver() const { return *m_driver; }
-  ILogger& GetDriverLog() const { return m_driver->GetDriverLog(); }
+  DSI::IDriver& GetDSIDriver() const { return m_driver; }
+  ILogger& GetDriverLog() const { return m_log; }
   DSI::ODBCSemantics& GetSemantics() const { return *m_semantics; }
+  // Whether preparing, closing and allocating statements leave the connection's lock alone.
+  bool DoStatementsLockAlone() const { return m_doStatementsLockAlone; }
 
  private:
-  DSI::IDriver* m_driver;
-  std::unique_ptr<DSI::ODBCSemantics> m_semantics;
+  struct Startup {
+    Startup() { DSI::SharedSingletonManager::Acquire(); }
+    ~Startup() { DSI::SharedSingletonManager::Release(); }
+  };
+
+  void LogEncodings() const;
+
+  const Startup m_startup;
+  DSI::IDriver& m_driver;
+  ILogger& m_log;
+  const std::unique_ptr<DSI::ODBCSemantics> m_semantics;
+  const bool m_doStatementsLockAlone;
+  std::vector<std::shared_ptr<Environment>> m_environments;  // they hold the driver until they are freed
 };
 
 }  // namespace Kovra::ODBC

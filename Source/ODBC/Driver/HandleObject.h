@@ -2,6 +2,8 @@
 
 #include <memory>
 #include <mutex>
+#include <type_traits>
+#include <utility>
 
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
@@ -40,12 +42,18 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   // derived object is destroyed.
   HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log);
 
-  // The frame of every ODBC function of a handle. It takes `lock`, logs the entrance, clears the diagnostics
-  // of the call before, runs the body, and tells the outcome as ODBC wants it: an exception becomes a
-  // diagnostic and SQL_ERROR (NoDataException: just SQL_NO_DATA), a success with warnings
-  // SQL_SUCCESS_WITH_INFO. The body returns an SQLRETURN, or nothing for success.
+  // The frame of every ODBC function of a handle. It logs the entrance, clears the diagnostics of the call
+  // before, runs the body, and tells the outcome as ODBC wants it: an exception becomes a diagnostic and
+  // SQL_ERROR (NoDataException: just SQL_NO_DATA), a success with warnings SQL_SUCCESS_WITH_INFO. The body
+  // returns an SQLRETURN, or nothing for success.
+  template <class Body>
+  SQLRETURN Run(const char* function, Body&& body);
+  // The same, while it holds a lock.
   template <class Lockable, class Body>
-  SQLRETURN Run(const char* function, Lockable& lock, Body&& body);
+  SQLRETURN Run(const char* function, Lockable& lockable, Body&& body) {
+    const std::lock_guard lock(lockable);
+    return Run(function, std::forward<Body>(body));
+  }
 
   // For what isn't built yet: HYC00, "optional feature not implemented".
   SQLRETURN NotImplemented(const char* function);
@@ -60,9 +68,8 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   DiagManager m_diagManager;
 };
 
-template <class Lockable, class Body>
-SQLRETURN HandleObject::Run(const char* function, Lockable& lockable, Body&& body) {
-  const std::lock_guard lock(lockable);
+template <class Body>
+SQLRETURN HandleObject::Run(const char* function, Body&& body) {
   try {
     LogEntrance(function);
     m_diagManager.Clear();

@@ -7,6 +7,7 @@
 #include "DSI/IEnvironment.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/Driver/HandleObject.h"
+#include "ODBC/Environment/EnvironmentAttributes.h"
 
 namespace Kovra::ODBC {
 
@@ -20,24 +21,35 @@ class Environment : public HandleObject {
   Environment(std::shared_ptr<Driver> driver, std::unique_ptr<DSI::IEnvironment> environment);
   ~Environment() override;
 
+  // The handle is being freed: closes the connections, which hold the environment.
+  void Close() noexcept;
+
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
-  SQLRETURN SQLFreeHandle(SQLSMALLINT handleType, SQLHANDLE handle);
+  void SQLFreeHandle(Connection& connection);  // throws when it isn't one of these
   SQLRETURN SQLEndTran(SQLSMALLINT completionType);
-  SQLRETURN SQLGetEnvAttr(SQLINTEGER attribute, ValueOut value);
-  SQLRETURN SQLSetEnvAttr(SQLINTEGER attribute, ValueIn value);
+  SQLRETURN SQLGetEnvAttr(SQLINTEGER attribute, const ValueOut& value);
+  SQLRETURN SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value);
 
   DSI::IEnvironment& GetDSIEnvironment() const { return *m_environment; }
+  const EnvironmentAttributes& GetAttributes() const { return m_attributes; }
 
   // Count the connections that are inside a manual transaction. Begin throws when the data source allows only
-  // one, or none.
-  void BeginTransaction(Connection& connection);
+  // one at a time, or none.
+  void BeginTransaction(const Connection& connection);
   void EndTransaction();
 
  private:
+  std::vector<std::shared_ptr<Connection>> GetConnections() const;
+  std::vector<std::shared_ptr<Connection>> TakeConnections() noexcept;
+  void LogAttribute(const char* function, SQLINTEGER attribute) const;
+
   const std::shared_ptr<Driver> m_driver;
   const std::unique_ptr<DSI::IEnvironment> m_environment;
-  std::recursive_mutex m_apiLock;  // guards the connections
+  EnvironmentAttributes m_attributes;
+
+  mutable std::mutex m_lock;  // guards everything below
   std::vector<std::shared_ptr<Connection>> m_connections;
+  std::uint32_t m_openTransactionCount = 0;
 };
 
 }  // namespace Kovra::ODBC

@@ -29,8 +29,8 @@ class Statement : public HandleObject, public TaskHost {
                              SQLPOINTER value, SQLLEN capacity, SQLLEN* lengthOrIndicator);
   SQLRETURN SQLCancel();
   SQLRETURN SQLCloseCursor();
-  SQLRETURN SQLColAttributeW(SQLUSMALLINT column, SQLUSMALLINT field, ValueOut text, SQLLEN* number);
-  SQLRETURN SQLDescribeColW(SQLUSMALLINT column, TextOut name, SQLSMALLINT* type, SQLULEN* columnSize,
+  SQLRETURN SQLColAttributeW(SQLUSMALLINT column, SQLUSMALLINT field, const ValueOut& text, SQLLEN* number);
+  SQLRETURN SQLDescribeColW(SQLUSMALLINT column, const TextOut& name, SQLSMALLINT* type, SQLULEN* columnSize,
                             SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
   SQLRETURN SQLDescribeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* parameterSize,
                              SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
@@ -39,10 +39,10 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN SQLFetch();
   SQLRETURN SQLFetchScroll(SQLSMALLINT orientation, SQLLEN offset);
   SQLRETURN SQLFreeStmt(SQLUSMALLINT option);  // never SQL_DROP
-  SQLRETURN SQLGetCursorNameW(TextOut name);
+  SQLRETURN SQLGetCursorNameW(const TextOut& name);
   SQLRETURN SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                        SQLLEN* lengthOrIndicator);
-  SQLRETURN SQLGetStmtAttrW(SQLINTEGER attribute, ValueOut value);
+  SQLRETURN SQLGetStmtAttrW(SQLINTEGER attribute, const ValueOut& value);
   SQLRETURN SQLMoreResults();
   SQLRETURN SQLNumParams(SQLSMALLINT* count);
   SQLRETURN SQLNumResultCols(SQLSMALLINT* count);
@@ -52,7 +52,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN SQLRowCount(SQLLEN* count);
   SQLRETURN SQLSetCursorNameW(const kovra_wstring& name);
   SQLRETURN SQLSetPos(SQLSETPOSIROW row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
-  SQLRETURN SQLSetStmtAttrW(SQLINTEGER attribute, ValueIn value);
+  SQLRETURN SQLSetStmtAttrW(SQLINTEGER attribute, const ValueIn& value);
 
   // These three come through the connection, which holds its lock and cares for the transaction.
   SQLRETURN SQLExecDirectW(const kovra_wstring& text);

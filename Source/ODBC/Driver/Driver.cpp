@@ -1,0 +1,86 @@
+#include "ODBC/Driver/Driver.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "DSI/DSIProperties.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Environment/Environment.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/Tools/NeverDestroyed.h"
+#include "Support/TypedDataWrapper/TDWInterval.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+// Held for as long as an environment comes or goes, so that a driver never starts while another one ends.
+constinit std::mutex s_lifeLock;
+NeverDestroyed<std::shared_ptr<Driver>> s_instance;
+
+bool IsOn(const DSI::IDriver& driver, DSI::DriverProperty property) {
+  return driver.GetProperty(property).GetUIntNativeValue() == 1;
+}
+
+}  // namespace
+
+Driver::Driver()
+    : m_driver(*DSI::GetCurrentDriver()),
+      m_log(m_driver.GetDriverLog()),
+      m_semantics(m_driver.CreateODBCSemantics()),
+      m_doStatementsLockAlone(IsOn(m_driver, DSI::DSI_DRIVER_STATEMENTS_LOCK_ALONE)) {
+  g_textOptions = {.numericLeadingZero = IsOn(m_driver, DSI::DSI_DRIVER_LEADING_ZERO),
+                   .numericOmitScaleZeros = IsOn(m_driver, DSI::DSI_DRIVER_PLAIN_ZERO),
+                   .timestampFractionAlways = IsOn(m_driver, DSI::DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),
+                   .timeFractionAlways = IsOn(m_driver, DSI::DSI_DRIVER_KEEP_TIME_FRACTION)};
+  g_padLeadingIntervalField = IsOn(m_driver, DSI::DSI_DRIVER_PAD_INTERVALS);
+  if (m_log.IsOn(LogLevel::Info)) LogEncodings();
+}
+
+Driver::~Driver() = default;
+
+void Driver::LogEncodings() const {
+  const auto log = [&](const char* what, const char* value) {
+    m_log.Log(LogLevel::Info, "Kovra::ODBC", "Driver", "Initialize", "%s: %s", what, value);
+  };
+  log("Database CHAR Encoding", EncodingTraits::GetEncodingName(kovra_wstring::GetSqlCharDataEncoding()));
+  log("Database WCHAR Encoding", EncodingTraits::GetEncodingName(kovra_wstring::GetSqlWCharDataEncoding()));
+  log("Driver ANSI CHAR Encoding", EncodingTraits::GetEncodingName(kovra_wstring::GetAnsiEncoding()));
+  log("Driver Manager WCHAR Encoding",
+      EncodingTraits::GetEncodingName(kovra_wstring::GetDriverManagerEncoding()));
+  log("Detected Driver Manager", "unixODBC");
+  log("Locale name", Platform::GetDefaultLocaleLanguage().c_str());
+  log("Bitness", "64-bit");
+}
+
+std::shared_ptr<Driver> Driver::GetInstance() {
+  const std::lock_guard lock(s_lifeLock);
+  return *s_instance;
+}
+
+SQLHANDLE Driver::CreateEnvironment() {
+  const std::lock_guard lock(s_lifeLock);
+  const std::shared_ptr<Driver> driver = *s_instance ? *s_instance : std::make_shared<Driver>();
+  const auto environment = HandleMap::Create<Environment>(driver, driver->m_driver.CreateEnvironment());
+  driver->m_environments.push_back(environment);
+  *s_instance = driver;
+  return environment->GetHandle();
+}
+
+SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) {
+  const std::lock_guard lock(s_lifeLock);
+  if (!*s_instance) return SQL_INVALID_HANDLE;
+  auto& environments = (*s_instance)->m_environments;
+  const auto entry = std::ranges::find(environments, handle, &Environment::GetHandle);
+  if (entry == environments.end()) return SQL_INVALID_HANDLE;
+
+  const std::shared_ptr<Environment> environment = std::move(*entry);
+  environments.erase(entry);
+  environment->Close();
+  if (environments.empty()) s_instance->reset();
+  return SQL_SUCCESS;
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,95 @@
+#include "ODBC/Driver/HandleMap.h"
+
+#include <array>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <mutex>
+
+#include "Support/Tools/NeverDestroyed.h"
+
+namespace Kovra::ODBC::HandleMap {
+
+namespace {
+
+// Gives out 1, 2, 3 and so on, and starts again when every value has come back.
+class HandleGenerator {
+ public:
+  std::uint32_t GetNextHandle() {
+    const std::lock_guard lock(m_lock);
+    std::uint32_t value = m_highest + 1;
+    if (!m_free.empty()) {
+      value = m_free.front();
+      m_free.pop_front();
+    } else if (value == 0) {
+      KOVRA_THROW(ErrorException(DIAG_HY014, COMPONENT_ODBC, u"TooManyHandles"));
+    } else {
+      m_highest = value;
+    }
+    ++m_usedCount;
+    return value;
+  }
+
+  void ReturnHandle(std::uint32_t value) {
+    const std::lock_guard lock(m_lock);
+    if (--m_usedCount == 0) {
+      m_free.clear();
+      m_highest = 0;
+    } else {
+      m_free.push_back(value);
+    }
+  }
+
+ private:
+  std::mutex m_lock;
+  std::list<std::uint32_t> m_free;
+  std::uint32_t m_highest = 0;
+  std::uint32_t m_usedCount = 0;
+};
+
+// Every call looks up its handle, so threads that work on different handles must not wait for each other.
+struct alignas(64) Shard {
+  std::mutex lock;
+  std::map<std::uintptr_t, std::weak_ptr<HandleObject>> objects;
+};
+
+NeverDestroyed<HandleGenerator> s_generator;
+NeverDestroyed<std::array<Shard, 64>> s_shards;
+
+std::uintptr_t GetValue(SQLHANDLE handle) { return reinterpret_cast<std::uintptr_t>(handle); }
+Shard& GetShard(SQLHANDLE handle) { return (*s_shards)[GetValue(handle) % s_shards->size()]; }
+
+}  // namespace
+
+SQLHANDLE TakeHandle() { return reinterpret_cast<SQLHANDLE>(std::uintptr_t{s_generator->GetNextHandle()}); }
+
+void ReturnHandle(SQLHANDLE handle) {
+  Unregister(handle);
+  s_generator->ReturnHandle(static_cast<std::uint32_t>(GetValue(handle)));
+}
+
+void Register(const std::shared_ptr<HandleObject>& object) {
+  Shard& shard = GetShard(object->GetHandle());
+  const std::lock_guard lock(shard.lock);
+  shard.objects[GetValue(object->GetHandle())] = object;
+}
+
+void Unregister(SQLHANDLE handle) {
+  Shard& shard = GetShard(handle);
+  const std::lock_guard lock(shard.lock);
+  shard.objects.erase(GetValue(handle));
+}
+
+std::shared_ptr<HandleObject> Lookup(SQLSMALLINT type, SQLHANDLE handle) {
+  Shard& shard = GetShard(handle);
+  std::shared_ptr<HandleObject> object;
+  {
+    const std::lock_guard lock(shard.lock);
+    const auto entry = shard.objects.find(GetValue(handle));
+    if (entry != shard.objects.end()) object = entry->second.lock();
+  }
+  if (object && object->GetHandleType() != type) object.reset();
+  return object;
+}
+
+}  // namespace Kovra::ODBC::HandleMap

@@ -1,0 +1,54 @@
+#include "ODBC/Driver/HandleObject.h"
+
+#include "ODBC/Driver/HandleMap.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+const char* GetClassName(SQLSMALLINT handleType) {
+  constexpr const char* kNames[] = {"Environment", "Connection", "Statement", "Descriptor"};
+  return kNames[handleType - SQL_HANDLE_ENV];
+}
+
+}  // namespace
+
+HandleObject::HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log)
+    : m_type(type),
+      m_handle(HandleMap::TakeHandle()),
+      m_driver(driver),
+      m_log(log),
+      m_diagManager(driver.GetDSIDriver().GetMessageSource()) {}
+
+HandleObject::~HandleObject() { HandleMap::ReturnHandle(m_handle); }
+
+void HandleObject::LogEntrance(const char* function) {
+  KOVRA_TRACE(4, "Entering function %s::%s", GetClassName(m_type), function);
+  m_log.LogFunctionEntrance("Kovra::ODBC", GetClassName(m_type), function);
+}
+
+SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
+  try {
+    throw;
+  } catch (const NoDataException&) {
+    return SQL_NO_DATA;
+  } catch (...) {
+    try {
+      const ErrorException error = TranslateCurrentException();
+      m_diagManager.PostError(error);
+      KOVRA_TRACE(1, "Exception: %s", error.ToString().GetAsUtf8().c_str());
+      m_log.LogException("Kovra::ODBC", GetClassName(m_type), function, error);
+    } catch (...) {
+      // Nothing is left to tell it with.
+    }
+  }
+  return SQL_ERROR;
+}
+
+SQLRETURN HandleObject::NotImplemented(const char* function) {
+  return Run(function, [&] {
+    KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {function}));
+  });
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,114 @@
+#include "ODBC/Environment/Environment.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "ODBC/Attributes/AttributeInfo.h"
+#include "ODBC/Connection/Connection.h"
+#include "ODBC/Driver/HandleMap.h"
+
+namespace Kovra::ODBC {
+
+Environment::Environment(std::shared_ptr<Driver> driver, std::unique_ptr<DSI::IEnvironment> environment)
+    : HandleObject(kHandleType, *driver, environment->GetLog()),
+      m_driver(std::move(driver)),
+      m_environment(std::move(environment)),
+      m_attributes(*m_environment, GetDiagManager()) {
+  m_environment->RegisterWarningListener(&GetDiagManager());
+}
+
+Environment::~Environment() = default;
+
+void Environment::Close() noexcept {
+  for (const auto& connection : TakeConnections()) connection->Close();
+}
+
+std::vector<std::shared_ptr<Connection>> Environment::TakeConnections() noexcept {
+  const std::lock_guard lock(m_lock);
+  return std::exchange(m_connections, {});
+}
+
+SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
+  return Run("SQLAllocHandle", [&] {
+    if (handleType != SQL_HANDLE_DBC) KOVRA_THROW(ODBCInternalException(u"AllocNonConnInEnv"));
+    if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    auto self = std::static_pointer_cast<Environment>(shared_from_this());
+    const auto connection = HandleMap::Create<Connection>(std::move(self), m_environment->CreateConnection());
+    const std::lock_guard lock(m_lock);
+    m_connections.push_back(connection);
+    *output = connection->GetHandle();
+  });
+}
+
+void Environment::SQLFreeHandle(Connection& connection) {
+  {
+    const std::lock_guard lock(m_lock);
+    const auto entry = std::ranges::find(m_connections, &connection, &std::shared_ptr<Connection>::get);
+    if (entry == m_connections.end()) KOVRA_THROW(ODBCInternalException(u"InvalidConn"));
+    m_connections.erase(entry);
+  }
+  connection.Close();
+}
+
+SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
+  return Run("SQLEndTran", [&] {
+    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
+      KOVRA_THROW(ErrorException(DIAG_INVALID_TRANSACTION_OPCODE, COMPONENT_ODBC, u"InvalidTransType"));
+    const auto connections = GetConnections();
+    if (connections.empty()) KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+
+    SQLRETURN worst = SQL_SUCCESS;
+    for (const auto& connection : connections) {
+      if (!connection->IsInTransaction()) continue;
+      const SQLRETURN result = connection->SQLEndTran(SQL_HANDLE_ENV, completionType);
+      if (!SQL_SUCCEEDED(result)) return result;
+      worst = std::max(worst, result);
+    }
+    return worst;
+  });
+}
+
+std::vector<std::shared_ptr<Connection>> Environment::GetConnections() const {
+  const std::lock_guard lock(m_lock);
+  return m_connections;
+}
+
+SQLRETURN Environment::SQLGetEnvAttr(SQLINTEGER attribute, const ValueOut& value) {
+  return Run("SQLGetEnvAttr", [&] {
+    LogAttribute("SQLGetEnvAttr", attribute);
+    value.WriteData(m_attributes.GetAttribute(attribute), GetDiagManager());
+  });
+}
+
+SQLRETURN Environment::SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value) {
+  return Run("SQLSetEnvAttr", [&] {
+    LogAttribute("SQLSetEnvAttr", attribute);
+    if (!GetConnections().empty())
+      KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+    m_attributes.SetAttribute(attribute, value);
+  });
+}
+
+void Environment::LogAttribute(const char* function, SQLINTEGER attribute) const {
+  if (!GetLog().IsOn(LogLevel::Info)) return;
+  const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
+  GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Environment", function, "Attribute: %s (%d)",
+               info ? info->name : "Unknown Attribute", attribute);
+}
+
+void Environment::BeginTransaction(const Connection& connection) {
+  const bool allowsMany = connection.GetInfoValue(SQL_MULTIPLE_ACTIVE_TXN).GetWStringValue() == u"Y";
+  const bool allowsAny = connection.GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
+  const std::lock_guard lock(m_lock);
+  if (m_openTransactionCount > 0 && !allowsMany)
+    KOVRA_THROW(ODBCInternalException(u"MultipleTransNotSupported"));
+  if (!allowsAny) KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"TransNotSupported"));
+  ++m_openTransactionCount;
+}
+
+void Environment::EndTransaction() {
+  const std::lock_guard lock(m_lock);
+  if (m_openTransactionCount > 0) --m_openTransactionCount;
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,65 @@
+#include "ODBC/Environment/EnvironmentAttributes.h"
+
+#include "ODBC/Attributes/AttributeInfo.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+std::uint32_t GetDriverUnicodeType() {
+  switch (EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding())) {
+    case 1:
+      return 2;
+    case 2:
+      return 1;
+    default:
+      return 3;
+  }
+}
+
+}  // namespace
+
+EnvironmentAttributes::EnvironmentAttributes(DSI::IEnvironment& environment, DiagManager& diagnostics)
+    : m_environment(environment), m_diagnostics(diagnostics) {
+  m_values = {{SQL_ATTR_CONNECTION_POOLING, AttributeData(std::uint32_t{SQL_CP_OFF})},
+              {SQL_ATTR_CP_MATCH, AttributeData(std::uint32_t{SQL_CP_STRICT_MATCH})},
+              {kAttrDriverUnicodeType, AttributeData(GetDriverUnicodeType())}};
+}
+
+void EnvironmentAttributes::CheckFunctionSequenceError(SQLINTEGER attribute) const {
+  if (attribute != SQL_ATTR_ODBC_VERSION && !m_isVersionSet)
+    KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+}
+
+AttributeData EnvironmentAttributes::GetAttribute(SQLINTEGER attribute) const {
+  CheckFunctionSequenceError(attribute);
+  const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
+  if (!info) throw NoDataException(u"AttrValNotFound");
+  if (info->property != AttributeInfo::kStored) return m_environment.GetProperty(info->property);
+  const std::lock_guard lock(m_lock);
+  return m_values.at(attribute);
+}
+
+void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
+  CheckFunctionSequenceError(attribute);
+  const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
+  if (!info || info->access == AttributeInfo::Access::ReadOnly)
+    KOVRA_THROW(ODBCInternalException(u"CannotFindAttrType"));
+
+  // Refuses versions that don't exist, before the data source hears of them.
+  if (attribute == SQL_ATTR_ODBC_VERSION) m_diagnostics.SetODBCVersion(value.GetNumber<SQLINTEGER>());
+
+  const std::lock_guard lock(m_lock);
+  AttributeData data = value.GetData(info->type);
+  if (info->property != AttributeInfo::kStored) {
+    m_environment.SetProperty(info->property, std::move(data));
+  } else {
+    m_values[attribute] = std::move(data);
+  }
+  if (attribute == SQL_ATTR_ODBC_VERSION) m_isVersionSet = true;
+  NotifyListeners(attribute, value);
+}
+
+}  // namespace Kovra::ODBC
