@@ -1,0 +1,79 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Driver/HandleObject.h"
+
+// What every exported function does before and after its real work.
+namespace Kovra::ODBC {
+
+// Logs that an application entered a function and, when it dies, that the application got its answer.
+class ProfileLogger {
+ public:
+  ProfileLogger(const char* function, ILogger& log);
+  ~ProfileLogger();
+
+ private:
+  const char* const m_function;
+  ILogger& m_log;
+};
+
+// Logs that a handle is none of ours. Returns SQL_INVALID_HANDLE.
+SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept;
+
+// Runs the body with the object behind a handle, which stays alive meanwhile. What the body throws becomes
+// the only diagnostic of the handle.
+template <class Host, class Body>
+SQLRETURN EnterHandle(const char* function, SQLHANDLE handle, Body&& body) noexcept {
+  const std::shared_ptr<Host> host = HandleMap::Lookup<Host>(handle);
+  if (!host) return RefuseHandle(function, Host::kHandleType);
+  try {
+    const ProfileLogger logger(function, host->GetDriver().GetDriverLog());
+    return body(*host);
+  } catch (...) {
+    host->GetDiagManager().Clear();
+    return host->PostCurrentException(function);
+  }
+}
+
+// What an operation receives for an argument of the application: text as text, buffers with the encoding of
+// the handle, everything else as it is.
+inline kovra_wstring Receive(const TextIn& text, const HandleObject& host) {
+  return text.Read(host.GetAnsiEncoding());
+}
+template <class T>
+T Receive(T argument, const HandleObject& host) {
+  if constexpr (requires { argument.SetAnsiEncoding(host.GetAnsiEncoding()); })
+    argument.SetAnsiEncoding(host.GetAnsiEncoding());
+  return argument;
+}
+
+// The kind of handle that an operation works on: a method's class, or a function's first parameter.
+template <class Result, class Host, class... Arguments>
+Host GetHost(Result (Host::*)(Arguments...));
+template <class Result, class Host, class... Arguments>
+Host GetHost(Result (*)(Host&, Arguments...));
+template <auto kOperation>
+using HostOf = decltype(GetHost(kOperation));
+
+// For the functions that never wait for another call on the handle.
+template <auto kOperation, class... Arguments>
+SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
+  return EnterHandle<HostOf<kOperation>>(function, handle, [&](auto& host) {
+    return std::invoke(kOperation, host, Receive(arguments, host)...);
+  });
+}
+
+// Applications that don't look at the return code shall at least not read garbage.
+template <class T>
+SQLRETURN SetIfInvalid(SQLRETURN result, T* output, std::type_identity_t<T> value) noexcept {
+  if (result == SQL_INVALID_HANDLE && output) *output = value;
+  return result;
+}
+
+}  // namespace Kovra::ODBC

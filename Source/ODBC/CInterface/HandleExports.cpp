@@ -1,0 +1,160 @@
+// The exported functions that are about handles themselves: allocating and freeing them, reading their
+// diagnostics, and those whose handle may be of several kinds.
+
+#include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Task/DoTask.h"
+#include "ODBC/Task/Tasks.h"
+#include "Support/PlatformAbstraction/Platform.h"
+
+using namespace Kovra::ODBC;
+using enum TextForm;
+
+namespace {
+
+SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
+  if (input) return RefuseHandle("SQLAllocHandle", SQL_HANDLE_ENV);
+  if (!output) return SQL_ERROR;
+  try {
+    *output = Driver::CreateEnvironment();
+    return SQL_SUCCESS;
+  } catch (...) {
+    // No handle can hold a diagnostic yet, and driver managers only say that the driver failed.
+    try {
+      Platform::SetLogToStdErr(true);
+      Platform::LogToStdErr("[ODBC] Failed to allocate environment handle: " +
+                            TranslateCurrentException().ToString().GetAsString());
+    } catch (...) {
+    }
+    return SQL_ERROR;
+  }
+}
+
+// Has the parent free an object; from then on its handle is unknown, even if another call still uses it.
+template <class Host, auto kGetParent>
+SQLRETURN Free(SQLHANDLE handle) noexcept {
+  return EnterHandle<Host>("SQLFreeHandle", handle, [&](Host& host) {
+    std::invoke(kGetParent, host).SQLFreeHandle(host);
+    HandleMap::Unregister(handle);
+    return SQL_SUCCESS;
+  });
+}
+
+SQLRETURN FreeStatement(SQLHANDLE handle) noexcept {
+  return Free<Statement, &Statement::GetParentConnection>(handle);
+}
+
+// Reading diagnostics leaves none.
+template <class Body>
+SQLRETURN ReadDiagnostics(const char* function, SQLSMALLINT handleType, SQLHANDLE handle,
+                          Body&& body) noexcept {
+  const auto object = HandleMap::Lookup(handleType, handle);
+  if (!object) return RefuseHandle(function, handleType);
+  try {
+    const ProfileLogger logger(function, object->GetDriver().GetDriverLog());
+    return body(*object);
+  } catch (...) {
+    return SQL_ERROR;
+  }
+}
+
+template <class Char>
+SQLRETURN GetDiagRec(const char* function, SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                     Char* sqlState, SQLINTEGER* nativeError, Char* message, SQLSMALLINT capacity,
+                     SQLSMALLINT* length) noexcept {
+  return ReadDiagnostics(function, handleType, handle, [&](HandleObject& object) {
+    SQLSMALLINT* const noLength = nullptr;
+    return object.GetDiagManager().SQLGetDiagRecW(
+        record, Receive(TextOut(sqlState, SQLSMALLINT{SQL_SQLSTATE_SIZE + 1}, noLength), object), nativeError,
+        Receive(TextOut(message, capacity, length), object));
+  });
+}
+
+SQLRETURN GetDiagField(const char* function, SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                       SQLSMALLINT field, const ValueOut& value) noexcept {
+  return ReadDiagnostics(function, handleType, handle, [&](HandleObject& object) -> SQLRETURN {
+    const bool isOfCell = field == SQL_DIAG_ROW_NUMBER || field == SQL_DIAG_COLUMN_NUMBER;
+    if (isOfCell && handleType != SQL_HANDLE_STMT) return SQL_ERROR;
+    return object.GetDiagManager().SQLGetDiagFieldW(record, field, Receive(value, object));
+  });
+}
+
+}  // namespace
+
+#pragma GCC visibility push(default)
+
+SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE input, SQLHANDLE* output) {
+  if (output) *output = SQL_NULL_HANDLE;
+  switch (handleType) {
+    case SQL_HANDLE_ENV:
+      return AllocateEnvironment(input, output);
+    case SQL_HANDLE_DBC:
+      return Call<&Environment::SQLAllocHandle>(__func__, input, handleType, output);
+    case SQL_HANDLE_STMT:
+    case SQL_HANDLE_DESC:
+      return Call<&Connection::SQLAllocHandle>(__func__, input, handleType, output);
+  }
+  return SQL_ERROR;
+}
+
+SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT handleType, SQLHANDLE handle) {
+  switch (handleType) {
+    case SQL_HANDLE_ENV:
+      return Driver::FreeEnvironment(handle);
+    case SQL_HANDLE_DBC:
+      return Free<Connection, &Connection::GetParentEnvironment>(handle);
+    case SQL_HANDLE_STMT:
+      return FreeStatement(handle);
+    case SQL_HANDLE_DESC:
+      return Free<Descriptor, &Descriptor::GetParentConnection>(handle);
+  }
+  return SQL_ERROR;
+}
+
+SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT statement, SQLUSMALLINT option) {
+  if (option == SQL_DROP) return FreeStatement(statement);
+  return Call<&Statement::SQLFreeStmt>(__func__, statement, option);
+}
+
+SQLRETURN SQL_API SQLEndTran(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT completionType) {
+  switch (handleType) {
+    case SQL_HANDLE_ENV:
+      return Call<&Environment::SQLEndTran>(__func__, handle, completionType);
+    case SQL_HANDLE_DBC:
+      return DoTask<SQLEndTranTask>(__func__, handle, handleType, completionType);
+  }
+  return RefuseHandle(__func__, 0);
+}
+
+SQLRETURN SQL_API SQLCopyDesc(SQLHDESC source, SQLHDESC target) {
+  return EnterHandle<Descriptor>(__func__, source, [&](Descriptor& from) {
+    return EnterHandle<Descriptor>("SQLCopyDesc", target,
+                                   [&](Descriptor& to) { return to.SQLCopyDesc(from); });
+  });
+}
+
+// ODBC 2's way to set a statement attribute.
+SQLRETURN SQL_API SQLSetStmtOption(SQLHSTMT statement, SQLUSMALLINT option, SQLULEN value) {
+  return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, SQLINTEGER{option},
+                                           ValueIn(Ansi, reinterpret_cast<SQLPOINTER>(value), SQL_NTS));
+}
+
+SQLRETURN SQL_API SQLGetDiagRec(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                                SQLCHAR* sqlState, SQLINTEGER* nativeError, SQLCHAR* message,
+                                SQLSMALLINT capacity, SQLSMALLINT* length) {
+  return GetDiagRec(__func__, handleType, handle, record, sqlState, nativeError, message, capacity, length);
+}
+SQLRETURN SQL_API SQLGetDiagRecW(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                                 SQLWCHAR* sqlState, SQLINTEGER* nativeError, SQLWCHAR* message,
+                                 SQLSMALLINT capacity, SQLSMALLINT* length) {
+  return GetDiagRec(__func__, handleType, handle, record, sqlState, nativeError, message, capacity, length);
+}
+SQLRETURN SQL_API SQLGetDiagField(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                                  SQLSMALLINT field, SQLPOINTER value, SQLSMALLINT capacity,
+                                  SQLSMALLINT* length) {
+  return GetDiagField(__func__, handleType, handle, record, field, ValueOut(Ansi, value, capacity, length));
+}
+SQLRETURN SQL_API SQLGetDiagFieldW(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
+                                   SQLSMALLINT field, SQLPOINTER value, SQLSMALLINT capacity,
+                                   SQLSMALLINT* length) {
+  return GetDiagField(__func__, handleType, handle, record, field, ValueOut(Wide, value, capacity, length));
+}

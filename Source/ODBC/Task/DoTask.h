@@ -1,0 +1,19 @@
+#pragma once
+
+#include <mutex>
+
+#include "ODBC/CInterface/EntryFrame.h"
+
+namespace Kovra::ODBC {
+
+// For the functions that take turns on their handle: waits for the call in progress, then runs the task's
+// operation. See Tasks.h for the tasks.
+template <class Task, class... Arguments>
+SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
+  return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) {
+    const std::lock_guard turn(host.GetCallLock());
+    return Task::Run(host, Receive(arguments, host)...);
+  });
+}
+
+}  // namespace Kovra::ODBC
