@@ -43,8 +43,7 @@ void LargeInteger::AppendDigits(std::string_view digits) {
     const std::string_view piece = digits.substr(0, kWordDigits);
     std::uint64_t word = 0;
     for (char digit : piece) word = word * 10 + static_cast<std::uint64_t>(digit - '0');
-    (void)Multiply(kPowersOfTen[piece.size()]);
-    (void)Add(word);
+    (void)MultiplyAdd(kPowersOfTen[piece.size()], word);
     digits.remove_prefix(piece.size());
   }
 }
@@ -79,9 +78,9 @@ void LargeInteger::Subtract(const LargeInteger& other) {
   }
 }
 
-bool LargeInteger::Multiply(std::uint64_t factor) {
-  std::uint64_t carry = 0;
+bool LargeInteger::MultiplyAdd(std::uint64_t factor, std::uint64_t carry) {
   for (std::uint64_t& word : m_words) {
+    if ((word | carry) == 0) continue;
     const DoubleWord product = DoubleWord{word} * factor + carry;
     word = static_cast<std::uint64_t>(product);
     carry = product >> 64;
@@ -92,10 +91,11 @@ bool LargeInteger::Multiply(std::uint64_t factor) {
 std::uint64_t LargeInteger::Divide(std::uint64_t divisor) {
   std::uint64_t remainder = 0;
   for (std::size_t i = kWords; i-- > 0;) {
-    if ((remainder | m_words[i]) == 0) continue;
-    const DoubleWord dividend = DoubleWord{remainder} << 64 | m_words[i];
-    m_words[i] = static_cast<std::uint64_t>(dividend / divisor);
-    remainder = dividend % divisor;
+    std::uint64_t& word = m_words[i];
+    if ((remainder | word) == 0) continue;
+    const auto quotient = static_cast<std::uint64_t>((DoubleWord{remainder} << 64 | word) / divisor);
+    remainder = word - quotient * divisor;
+    word = quotient;
   }
   return remainder;
 }
@@ -104,7 +104,7 @@ Rescaled LargeInteger::ScaleByPowerOfTen(std::int32_t n) {
   if (IsZero()) return Rescaled::Exact;
   while (n > 0) {
     const std::int32_t step = std::min(n, kWordDigits);
-    if (!Multiply(kPowersOfTen[step])) return Rescaled::Overflow;
+    if (!MultiplyAdd(kPowersOfTen[step], 0)) return Rescaled::Overflow;
     n -= step;
   }
   bool isExact = true;

@@ -52,7 +52,7 @@ class LargeInteger {
 
   // Each gives false when the result doesn't fit; the value is then without meaning.
   [[nodiscard]] bool Add(const LargeInteger& other);
-  [[nodiscard]] bool Multiply(std::uint64_t factor);
+  [[nodiscard]] bool MultiplyAdd(std::uint64_t factor, std::uint64_t addend);
 
   void Subtract(const LargeInteger& other);     // `other` is not the larger one
   std::uint64_t Divide(std::uint64_t divisor);  // returns the remainder
