@@ -27,11 +27,8 @@ std::string_view TakeDigits(std::string_view& text) {
   return digits;
 }
 
-// Takes the zeros off the front of `digits` and returns their count.
-std::size_t SkipLeadingZeros(std::string_view& digits) {
-  const std::size_t count = std::min(digits.find_first_not_of('0'), digits.size());
-  digits.remove_prefix(count);
-  return count;
+void SkipLeadingZeros(std::string_view& digits) {
+  digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
 }
 
 // Reads what stands behind the digits: nothing, or "e" and a number.
@@ -42,6 +39,29 @@ bool ParseExponent(std::string_view text, std::int16_t& exponent) {
   text.remove_prefix(text.size() > 2 && text[1] == '+' && IsDigit(text[2]) ? 2 : 1);
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), exponent);
   return error == std::errc() && end == text.data() + text.size();
+}
+
+// A number's text, taken apart.
+struct NumberText {
+  bool isNegative = false;
+  bool hasPoint = false;
+  std::string_view whole, fraction;
+  std::int16_t exponent = 0;
+};
+
+bool SplitNumber(std::string_view text, NumberText& parts) {
+  const bool hasSign = text.starts_with('-') || text.starts_with('+');
+  parts.isNegative = text.starts_with('-');
+  text.remove_prefix(hasSign);
+  if (hasSign && text.empty()) return true;  // a sign alone is a zero
+
+  parts.whole = TakeDigits(text);
+  parts.hasPoint = text.starts_with('.');
+  if (parts.hasPoint) {
+    text.remove_prefix(1);
+    parts.fraction = TakeDigits(text);
+  }
+  return !(parts.whole.empty() && parts.fraction.empty()) && ParseExponent(text, parts.exponent);
 }
 
 std::string FormatPlain(std::string_view digits, std::int32_t scale, bool isNegative, bool leadingZero) {
@@ -88,30 +108,14 @@ bool TDWExactNumericType::Set(std::string_view text, bool throwOnError) {
     return false;
   };
 
-  std::string_view rest = text;
-  const bool hasSign = !rest.empty() && (rest[0] == '-' || rest[0] == '+');
-  const bool isNegative = hasSign && rest[0] == '-';
-  if (hasSign) rest.remove_prefix(1);
+  NumberText parts;
+  if (!SplitNumber(text, parts)) return refuse(QK_ERR_TDW_NUMERIC_STRING);
+  auto& [isNegative, hasPoint, whole, fraction, exponent] = parts;
 
-  std::string_view whole = TakeDigits(rest);
-  std::string_view fraction;
-  const bool hasPoint = !rest.empty() && rest[0] == '.';
-  if (hasPoint) {
-    rest.remove_prefix(1);
-    fraction = TakeDigits(rest);
-  }
-  // A sign alone is a zero.
-  const bool isBlank = whole.empty() && fraction.empty();
-  if (isBlank && (!hasSign || hasPoint || !rest.empty())) return refuse(QK_ERR_TDW_NUMERIC_STRING);
-
-  std::int16_t exponent;
-  if (!ParseExponent(rest, exponent)) return refuse(QK_ERR_TDW_NUMERIC_STRING);
-
-  // 1000 is 1 x 10^3, but what is written after a point counts.
   std::int64_t scale = static_cast<std::int64_t>(fraction.size()) - exponent;
   SkipLeadingZeros(whole);
   if (whole.empty()) SkipLeadingZeros(fraction);
-  if (!hasPoint && !whole.empty()) {
+  if (!hasPoint && !whole.empty()) {  // 1000 is 1 x 10^3, but what is written after a point counts
     const std::size_t significant = whole.find_last_not_of('0') + 1;
     scale -= static_cast<std::int64_t>(whole.size() - significant);
     whole = whole.substr(0, significant);
