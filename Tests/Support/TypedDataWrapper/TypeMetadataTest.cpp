@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "AllocationCounter.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 #include "Support/TypedDataWrapper/SqlData.h"
@@ -274,6 +275,31 @@ TEST(SqlCDataTest, ResetMakesItAnotherType) {
   EXPECT_EQ(data.GetMetadata().GetTDWType(), TDW_C_SLONG);
 }
 
+TEST(SqlCTypeUtilitiesTest, TellsWhetherAnIntegerParameterIsUnsigned) {
+  const struct {
+    std::int16_t cType, sqlType;
+    std::optional<bool> isUnsigned;
+  } kCases[] = {
+      {SQL_C_ULONG, SQL_SMALLINT, true},   {SQL_C_SLONG, SQL_INTEGER, false}, {SQL_C_LONG, SQL_SMALLINT, {}},
+      {SQL_C_SBIGINT, SQL_BIGINT, false},  {SQL_C_SBIGINT, SQL_INTEGER, {}},  {SQL_C_SHORT, SQL_TINYINT, {}},
+      {SQL_C_TINYINT, SQL_TINYINT, false}, {SQL_C_DOUBLE, SQL_INTEGER, {}},
+  };
+  for (const auto& expected : kCases) {
+    const auto cType = SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(expected.cType);
+    EXPECT_EQ(SqlCTypeUtilities().GetParameterSignedness(cType, *Make(expected.sqlType)), expected.isUnsigned)
+        << expected.cType << " as " << expected.sqlType;
+  }
+}
+
+// SQLGetData resets one for every value.
+TEST(SqlCDataTest, ResetAllocatesNothing) {
+  const SqlCTypeMetadataFactory factory;
+  const std::size_t before = CountAllocations();
+  SqlCData data(factory, SQL_C_DEFAULT);
+  for (const std::int16_t cType : {SQL_C_CHAR, SQL_C_LONG, SQL_C_LONG, SQL_C_INTERVAL_DAY}) data.Reset(cType);
+  EXPECT_EQ(CountAllocations(), before);
+}
+
 TEST(SqlDataTest, FixedValuesStartWithTheirDefault) {
   const SqlDataFactory factory;
   const auto metadata = Make(SQL_TYPE_TIMESTAMP);
@@ -287,6 +313,15 @@ TEST(SqlDataTest, FixedValuesStartWithTheirDefault) {
   EXPECT_EQ(ErrorOf([&] { factory.CreateNewSqlData(*Make(0)); }), "SQLTDWTypeNotSupported(79)");
 }
 
+TEST(SqlDataTest, AFixedValueIsOneAllocation) {
+  for (const std::int16_t code : {SQL_INTEGER, SQL_NUMERIC, SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY, SQL_GUID}) {
+    const auto metadata = Make(code);
+    const std::size_t before = CountAllocations();
+    const auto value = SqlDataFactory().CreateNewSqlData(*metadata);
+    EXPECT_EQ(CountAllocations() - before, 1u) << code;
+  }
+}
+
 TEST(SqlDataTest, OwnedBuffersGrowAndStay) {
   const auto metadata = Make(SQL_VARCHAR);
   const auto text = SqlDataFactory().CreateNewSqlData(*metadata);
@@ -298,10 +333,12 @@ TEST(SqlDataTest, OwnedBuffersGrowAndStay) {
   const void* buffer = text->GetBuffer();
   text->SetLength(70'001);
   EXPECT_EQ(text->GetBuffer(), buffer);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which end the process instead
   // Too much is an error that leaves the value as it was.
   EXPECT_THROW(text->SetLength(SIZE_MAX), std::bad_alloc);
   EXPECT_EQ(text->GetLength(), 70'001u);
   EXPECT_EQ(text->GetBuffer(), buffer);
+#endif
 }
 
 TEST(SqlDataTest, AttachedHoldersShowTheBufferOfOthers) {
