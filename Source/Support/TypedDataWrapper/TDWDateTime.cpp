@@ -1,5 +1,6 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <ctime>

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
