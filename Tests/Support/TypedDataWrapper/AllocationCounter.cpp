@@ -1,6 +1,7 @@
 #include "AllocationCounter.h"
 
 #include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <new>
 
@@ -10,9 +11,16 @@ std::size_t CountAllocations() { return g_allocations; }
 
 void* operator new(std::size_t size) {
   ++g_allocations;
+  // The address sanitizer ends the program for a size like that.
+  if (size > PTRDIFF_MAX) throw std::bad_alloc();
   void* memory = std::malloc(size ? size : 1);
   if (!memory) throw std::bad_alloc();
   return memory;
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+// These would call the ones above by themselves, but not under the address sanitizer.
+void* operator new[](std::size_t size) { return operator new(size); }
+void operator delete[](void* memory) noexcept { std::free(memory); }
+void operator delete[](void* memory, std::size_t) noexcept { std::free(memory); }
