@@ -4,9 +4,20 @@
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
-#include "Support/TypedDataWrapper/TypeTables.h"
+#include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
+
+void SqlCTypeMetadata::SetType(const SqlCTypeRow& row, EncodingType encoding) {
+  m_type = row.type;
+  m_classes = row.classes;
+  m_encoding = encoding;
+  m_fixedSize = row.size;
+  m_length = row.length;
+  m_precision = row.precision;
+  m_scale = row.scale;
+  m_radix = row.radix;
+}
 
 void SqlCTypeMetadata::CheckValidity() const {
   if (IsExactNumericType() && m_precision < 0) KOVRA_THROW(BadPrecisionException(QK_ERR_PREC_LESS_THAN_ZERO));
@@ -20,18 +31,13 @@ SqlCTypeMetadata SqlCTypeMetadataFactory::CreateNewSqlCTypeMetadata(std::int16_t
 
 void SqlCTypeMetadataFactory::ResetTypeDefaults(SqlCTypeMetadata& metadata) const {
   if (SetCustomTypeDefaults(metadata)) return;
-  const SqlCTypeRow* row = FindCType(metadata.m_cType);
+  const SqlCTypeRow* row = FindCType(metadata.GetCType());
   if (!row)
     KOVRA_THROW(InvalidArgumentException(
         QK_ERR_INVALID_ARG_PARAM, {u"io_typeMetadata", u"SqlCTypeMetadata.cpp", std::to_string(__LINE__)}));
-  metadata.m_type = row->type;
-  metadata.m_classes = row->classes;
-  metadata.m_encoding = row->type == TDW_C_CHAR ? m_charEncoding : kovra_wstring::GetDriverManagerEncoding();
-  metadata.m_fixedSize = row->size;
-  metadata.m_length = row->length;
-  metadata.m_precision = row->precision;
-  metadata.m_scale = row->scale;
-  metadata.m_radix = row->radix;
+  const EncodingType charEncoding =
+      m_charEncoding == EncodingType::None ? kovra_wstring::GetAnsiEncoding() : m_charEncoding;
+  metadata.SetType(*row, row->type == TDW_C_CHAR ? charEncoding : kovra_wstring::GetDriverManagerEncoding());
 }
 
 }  // namespace Kovra::Support

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "Support/TypedDataWrapper/TypeMetadata.h"
-#include "Support/kovra_wstring.h"
+#include "Support/TypedDataWrapper/TypeTables.h"
 
 namespace Kovra::Support {
 
@@ -12,6 +12,10 @@ namespace Kovra::Support {
 // value that is copied freely. Made by a SqlCTypeMetadataFactory.
 class SqlCTypeMetadata final : public TypeMetadata {
  public:
+  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}  // of no type yet
+  // Gives it what holds for all buffers of a type. The octet length stays.
+  void SetType(const SqlCTypeRow& row, EncodingType encoding);
+
   std::int16_t GetCType() const { return m_cType; }
 
   // Whether all values of the type take the same room, and how much.
@@ -26,18 +30,15 @@ class SqlCTypeMetadata final : public TypeMetadata {
   void CheckValidity() const override;
 
  private:
-  friend class SqlCTypeMetadataFactory;
-  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}
-
   std::int16_t m_cType;
   std::size_t m_fixedSize = 0;
 };
 
-// Makes the metadata of C types. Each connection has one, which knows the encoding of its SQL_C_CHAR buffers;
-// used from any thread.
+// Makes the metadata of C types. Cheap to construct, without state after that and usable from any thread.
 class SqlCTypeMetadataFactory {
  public:
-  explicit SqlCTypeMetadataFactory(EncodingType charEncoding = kovra_wstring::GetAnsiEncoding())
+  // `charEncoding` is that of SQL_C_CHAR buffers, None standing for the process's ANSI encoding.
+  explicit SqlCTypeMetadataFactory(EncodingType charEncoding = EncodingType::None)
       : m_charEncoding(charEncoding) {}
   virtual ~SqlCTypeMetadataFactory() = default;
 
@@ -47,7 +48,8 @@ class SqlCTypeMetadataFactory {
   void ResetTypeDefaults(SqlCTypeMetadata& metadata) const;
 
  protected:
-  // For a product's own types; asked first. False leaves the type to the standard.
+  // For a product's own types, which have rows of their own; asked first. False leaves the type to the
+  // standard.
   virtual bool SetCustomTypeDefaults(SqlCTypeMetadata&) const { return false; }
 
  private:

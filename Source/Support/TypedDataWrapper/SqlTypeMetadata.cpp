@@ -22,10 +22,6 @@ std::size_t GetFractionLength(std::int16_t precision) { return precision > 0 ? p
 
 }  // namespace
 
-SqlTypeMetadata::SqlTypeMetadata(const SqlTypeRow& row, EncodingType encoding, bool isAttached) {
-  SetType(row, encoding, isAttached);
-}
-
 void SqlTypeMetadata::SetType(const SqlTypeRow& row, EncodingType encoding, bool isAttached) {
   m_row = &row;
   m_type = row.type;

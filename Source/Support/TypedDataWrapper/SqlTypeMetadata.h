@@ -13,7 +13,11 @@ namespace Kovra::Support {
 class SqlTypeMetadata : public TypeMetadata {
  public:
   // `row` must outlive the metadata. A product's own type has a row of its own.
-  SqlTypeMetadata(const SqlTypeRow& row, EncodingType encoding, bool isAttached = false);
+  SqlTypeMetadata(const SqlTypeRow& row, EncodingType encoding, bool isAttached = false) {
+    SetType(row, encoding, isAttached);
+  }
+  // Makes it new metadata of another type.
+  void SetType(const SqlTypeRow& row, EncodingType encoding, bool isAttached);
 
   virtual std::unique_ptr<SqlTypeMetadata> Clone() const { return std::make_unique<SqlTypeMetadata>(*this); }
 
@@ -61,8 +65,6 @@ class SqlTypeMetadata : public TypeMetadata {
   void SetNullable(std::int16_t nullable) { m_nullable = nullable; }
 
  private:
-  friend class SqlTypeMetadataFactory;
-  void SetType(const SqlTypeRow& row, EncodingType encoding, bool isAttached);
   bool HasSeconds() const;
   std::size_t GetLengthBeforeFraction() const;
 

@@ -24,7 +24,8 @@ class SqlTypeMetadataFactory {
   void ApplyTypeDefaults(std::int16_t code, SqlTypeMetadata& metadata) const;
 
  protected:
-  // For a product's own types; asked first. Null and false leave the type to the standard.
+  // For a product's own types, which have rows of their own; asked first. Null and false leave the type to
+  // the standard.
   virtual std::unique_ptr<SqlTypeMetadata> CreateNewCustomSqlTypeMetadata(std::int16_t /*code*/,
                                                                           bool /*isUnsigned*/,
                                                                           bool /*isAttached*/) const {
