@@ -30,7 +30,7 @@ void SetIniFileName(const std::string& iniFileName);
 void SetRegistryKeyPath(const std::string& registryKeyPath);
 std::string GetIniFileName();
 
-// Forgets all settings, sources and listeners.
+// Forgets all settings and where they came from, but not the listeners.
 void Reset();
 
 // The text of a setting, empty when it isn't set.
@@ -59,7 +59,7 @@ std::string GetErrorMessagesPath(const std::string& baseFolder);
 EncodingType GetAppCharEncoding();  // None unless set; the environment variable KOVRA_APP_ANSI_ENCODING wins
 EncodingType GetDriverManagerEncoding();  // UTF-16LE unless set
 
-// A listener hears of one key for each registration, until it takes that back or the settings are reset.
+// A listener hears of one key for each registration, until it takes that back.
 void RegisterListener(ISettingListener* listener, const std::string& key);
 void UnregisterListener(ISettingListener* listener, const std::string& key);
 

@@ -1,11 +1,11 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <mutex>
 #include <thread>
 #include <vector>
-
-#include "Support/PlatformAbstraction/Threading/CriticalSection.h"
 
 namespace Kovra::Support {
 
@@ -46,14 +46,16 @@ class ThreadPool {
   EventHandler GetThreadCallback() const;
 
  private:
-  void WorkerMain(EventHandler handler);
-  ITask* TakeNextTask();
+  void RunWorker();
+  ITask* TakeNextTask();  // waits; null when the thread has to end
 
-  mutable CriticalSection m_lock;  // guards everything below
-  ConditionVariable m_changed;
+  std::mutex m_stopLock;  // taken before m_lock
+
+  mutable std::mutex m_lock;  // guards everything below
+  std::condition_variable m_changed;
   std::deque<ITask*> m_queue;
   std::vector<std::thread> m_workers;
-  std::size_t m_idleCount = 0;
+  std::size_t m_idleCount = 0;  // threads without a task, never fewer than there are tasks in the queue
   std::size_t m_userCount = 0;
   bool m_isStopping = false;
   EventHandler m_eventHandler = nullptr;

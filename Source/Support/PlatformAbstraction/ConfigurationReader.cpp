@@ -1,0 +1,113 @@
+#include "Support/PlatformAbstraction/ConfigurationReader.h"
+
+#include <optional>
+#include <string_view>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/File.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Support {
+
+namespace {
+
+constexpr std::string_view kBlanks = " \t\n\v\f\r";
+
+std::string_view Trim(std::string_view text) {
+  const std::size_t first = text.find_first_not_of(kBlanks);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
+}
+
+bool IsSecret(const kovra_wstring& key) {
+  const kovra_wstring name = kovra_wstring(key).ToUpper(LocaleMode::US);
+  for (const char16_t* word : {u"PWD", u"PASSWORD", u"TOKEN", u"SECRET"})
+    if (name.Find(word) >= 0) return true;
+  return false;
+}
+
+// The text of a value without the quotes around it; nothing if they don't match.
+std::optional<std::string_view> Unquote(std::string_view value) {
+  if (value.size() < 2 || (value.front() != '\'' && value.front() != '"')) return value;
+  if (value.find(value.front(), 1) != value.size() - 1) return std::nullopt;
+  return value.substr(1, value.size() - 2);
+}
+
+struct IniSection {
+  bool fileExists = false;
+  bool exists = false;
+  SettingMap settings;
+};
+
+// Traces no line as it stands: it may hold a password.
+IniSection ReadIniSection(const std::string& path, const std::string& sectionName) {
+  IniSection section;
+  if (Platform::IsRelativePath(path)) return section;  // never a stranger's file in the working directory
+  TextFile file(path, OPENMODE_READONLY, nullptr, false);
+  if (!file.IsOpen()) return section;
+  section.fileExists = true;
+
+  const kovra_wstring wanted = Utf8ToWString(sectionName);
+  bool isInside = false;
+  std::string text;
+  for (std::uint32_t number = 1; file.ReadLine(text); ++number) {
+    const std::string_view line = Trim(std::string_view(text).substr(0, text.find_first_of("#;")));
+    if (line.empty()) continue;
+    if (line.front() == '[' && line.back() == ']') {
+      const kovra_wstring name = Utf8ToWString(line.substr(1, line.size() - 2));
+      isInside = name.IsEqual(wanted, ComparisonMode::CaseFolded);
+      section.exists |= isInside;
+      continue;
+    }
+    const std::size_t equals = line.find('=');
+    const auto value =
+        equals == line.npos || equals == 0 ? std::nullopt : Unquote(Trim(line.substr(equals + 1)));
+    if (!value)
+      KOVRA_THROW(ProductException(u"IniParseError", {Utf8ToWString(path), std::to_string(number)}));
+    if (!isInside) continue;
+    const kovra_wstring key = Utf8ToWString(Trim(line.substr(0, equals)));
+    section.settings.insert_or_assign(key, Utf8ToWString(*value));
+    KOVRA_TRACE(3, "Key=\"%s\" Value=\"%s\"", key.GetAsUtf8().c_str(),
+                IsSecret(key) ? "***" : std::string(*value).c_str());
+  }
+  return section;
+}
+
+// "dword:5" is the number 5.
+Variant ConvertRegistryValue(const std::string& text) {
+  if (text.starts_with("dword:"))
+    return NumberConverter::ConvertStringToInteger<std::uint32_t>(text.substr(6), true);
+  if (text.starts_with("qword:"))
+    return NumberConverter::ConvertStringToInteger<std::uint64_t>(text.substr(6), true);
+  return Utf8ToWString(text);
+}
+
+}  // namespace
+
+bool IniFileConfigurationReader::LoadConfiguration(SettingMap& settings, const std::string& fileName,
+                                                   const std::string& sectionName) {
+  const bool isBesideLibrary = !fileName.empty() && Platform::IsRelativePath(fileName);
+  IniSection section =
+      ReadIniSection(isBesideLibrary ? Platform::GetModuleFolder() + fileName : fileName, sectionName);
+  for (const auto& [key, value] : section.settings) settings.insert_or_assign(key, value);
+  return section.fileExists;
+}
+
+RegistryFiles RegistryFiles::GetDefault() {
+  const std::string home = Platform::GetEnvironmentVariable("HOME").value_or("");
+  return {"/etc/kovra/registry.ini", home.empty() ? "" : home + "/.config/kovra/registry.ini"};
+}
+
+void RegistryConfigurationReader::LoadConfiguration(SettingMap& settings, RegistryRoot root,
+                                                    const std::string& keyPath, bool includeDriverValue,
+                                                    const RegistryFiles& files) {
+  IniSection key;
+  if (root == RegistryRoot::CurrentUser) key = ReadIniSection(files.currentUser, keyPath);
+  if (!key.exists) key = ReadIniSection(files.localMachine, keyPath);
+  if (!includeDriverValue) key.settings.erase(u"Driver");
+  for (const auto& [name, value] : key.settings)
+    settings.insert_or_assign(name, ConvertRegistryValue(value.GetStringValue()));
+}
+
+}  // namespace Kovra::Support

@@ -1,0 +1,76 @@
+#include "Support/PlatformAbstraction/FileHandler.h"
+
+#include <cmath>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/NumberConverter.h"
+#include "Support/PlatformAbstraction/FileSystemUtils.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Support {
+
+FileHandler::FileHandler(const std::string& fileName, std::uint32_t maximumSize, std::uint32_t maximumCount)
+    : m_fileName(fileName), m_maximumSize(maximumSize), m_maximumCount(maximumCount) {
+  if (maximumCount == 0)
+    KOVRA_THROW(InvalidArgumentException(QK_ERR_INVALID_ARG, {"FileHandler.cpp", std::to_string(__LINE__)}));
+}
+
+bool FileHandler::WriteLine(std::string_view line) noexcept try {
+  const std::lock_guard lock(m_lock);
+  if (!m_file || !m_file->IsOpen()) Open();
+  m_file->WriteLine(line);
+  m_file->Flush();
+  if (m_maximumSize != 0 && m_file->GetFileSize() >= m_maximumSize) RollOver();
+  return true;
+} catch (...) {
+  KOVRA_TRACE(1, "Failed to write a line to \"%s\"", m_fileName.c_str());
+  return false;
+}
+
+void FileHandler::Open() { m_file.emplace(m_fileName, OPENMODE_APPEND, nullptr, false); }
+
+// What can't be moved away stays, and lines are added to it.
+void FileHandler::RollOver() {
+  // Another process that writes to the same log may have been here first.
+  if (m_file->HasName()) {
+    m_file->Close();
+    FileSystemUtils::RemoveFile(GetFileName(m_maximumCount - 1));
+    for (std::uint32_t number = m_maximumCount - 1; number > 0; --number)
+      FileSystemUtils::RenameFile(GetFileName(number - 1), GetFileName(number));
+  }
+  Open();
+}
+
+std::string FileHandler::GetFileName(std::uint32_t number) const {
+  if (number == 0) return m_fileName;
+  const auto [folder, name] = FileSystemUtils::SplitPath(m_fileName);
+  const auto [stem, extension] = FileSystemUtils::SplitExtension(name);
+  return folder + stem + '.' + std::to_string(number) + extension;
+}
+
+std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {
+  const auto number = NumberConverter::ConvertStringToInteger<std::uint32_t>(text, true);
+  return number == 0 ? defaultValue : number;
+} catch (const NumberConversionException&) {
+  return defaultValue;
+}
+
+std::uint32_t ConvertSizeStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {
+  constexpr double kLargest = 0xFFFFFFFF;
+  std::string_view number = text;
+  const auto takeLast = [&number](std::string_view letters) {
+    number = number.substr(0, number.find_last_not_of(" \t\n\v\f\r") + 1);
+    if (number.empty() || letters.find(number.back()) == letters.npos) return false;
+    number.remove_suffix(1);
+    return true;
+  };
+  takeLast("bB");
+  const double unit = takeLast("kK") ? 1 << 10 : takeLast("mM") ? 1 << 20 : takeLast("gG") ? 1 << 30 : 1;
+  takeLast("");
+  const double size = NumberConverter::ConvertStringToFloatingPoint(number, true) * unit;
+  return size >= 0 ? static_cast<std::uint32_t>(std::min(size, kLargest)) : defaultValue;
+} catch (const NumberConversionException&) {
+  return defaultValue;
+}
+
+}  // namespace Kovra::Support
