@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 
@@ -18,10 +19,10 @@ struct DSIColumnMetadata {
   Support::kovra_wstring tableName = u"";
   Support::kovra_wstring schemaName = u"";
   Support::kovra_wstring catalogName = u"";
-  std::uint32_t columnLength = 0;  // of character and binary columns: characters, bytes
-  std::int16_t nullable = 2;       // SQL_NULLABLE_UNKNOWN
-  std::int16_t searchable = 3;     // SQL_PRED_SEARCHABLE
-  std::int16_t updatable = 0;      // SQL_ATTR_READONLY
+  std::size_t columnLength = 0;  // of character and binary columns: characters, bytes
+  std::int16_t nullable = 2;     // SQL_NULLABLE_UNKNOWN
+  std::int16_t searchable = 3;   // SQL_PRED_SEARCHABLE
+  std::int16_t updatable = 0;    // SQL_ATTR_READONLY
   bool isAutoUnique = false;
   bool isCaseSensitive = false;
   bool isUnnamed = true;  // SQL_DESC_NAME is then empty
@@ -36,7 +37,7 @@ class DSIColumn {
   const Support::SqlTypeMetadata& GetMetadata() const { return *m_type; }
   const DSIColumnMetadata& GetColumnMetadata() const { return m_metadata; }
   // As SQLDescribeCol gives it: characters, digits or bytes, as the type has it.
-  std::uint64_t GetColumnSize() const;
+  std::size_t GetColumnSize() const;
 
  private:
   std::shared_ptr<const Support::SqlTypeMetadata> m_type;

@@ -2,11 +2,15 @@
 
 #include <memory>
 
+namespace Kovra::Support {
+class ThreadPool;
+}
+
 namespace Kovra::DSI {
 
 class IDriver;
 
-// The product that this library is built for: defined by the product's layer, and by tests that bring their
+// The product that this library is built for. Defined by the product's layer, and by tests that bring their
 // own.
 std::unique_ptr<IDriver> CreateDriver();
 
@@ -18,9 +22,12 @@ class SharedSingletonManager {
   // A failed start leaves everything as it was and throws; the next call tries again.
   static void Acquire();
   static void Release() noexcept;
+
+  // For asynchronous calls. Only for users.
+  static Support::ThreadPool& GetThreadPool();
 };
 
-// The driver, or null while nobody uses the library. Whoever has a handle may keep it.
+// The driver, or null while the library has no user. It stays as long as there is a handle.
 IDriver* GetCurrentDriver();
 
 }  // namespace Kovra::DSI

@@ -23,6 +23,11 @@ class ILogger {
     if (IsOn(LogLevel::Trace))
       Write(LogLevel::Trace, nameSpace, className, functionName, "+++++ enter +++++");
   }
+  // For what every log begins with, such as versions: written whatever the level, unless that is off.
+  void LogHeader(const char* nameSpace, const char* className, const char* functionName,
+                 const std::string& message) {
+    if (IsOn(LogLevel::Fatal)) Write(LogLevel::Info, nameSpace, className, functionName, message);
+  }
   // Writes the exception's message as an error. Implementations that know the messages override it.
   virtual void LogException(const char* nameSpace, const char* className, const char* functionName,
                             const ErrorException& exception);

@@ -68,14 +68,13 @@ class DSIConnection : public IConnection {
                                                     const DSIConnSettingRequestMap& settings);
 
  private:
-  void SetDriverProperties();
+  void CopyDriverProperties();
 
   IEnvironment& m_environment;
   PropertyTable m_properties;
   ITransactionStateListener* m_transactionStateListener = nullptr;
   Support::kovra_wstring m_dataSourceName = u"";
   std::string m_locale;
-  bool m_isResetting = false;
 };
 
 // Sets groups of properties that belong together.

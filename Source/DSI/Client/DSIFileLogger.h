@@ -1,29 +1,21 @@
 #pragma once
 
-#include <memory>
-
 #include "DSI/Client/DSILog.h"
-
-namespace Kovra::Support {
-class FileHandler;
-}
+#include "Support/PlatformAbstraction/FileHandler.h"
 
 namespace Kovra::DSI {
 
-// Writes a log file in the folder that the setting LogPath names, and begins a new one when it has grown to
-// LogFileSize; the last LogFileCount files stay. Lines that can't be written go to standard error. The file
-// is created with the first line.
+// Writes a file in the folder that the setting LogPath names. When it has grown to LogFileSize a new one
+// begins; the last LogFileCount files stay. Lines that can't be written go to standard error.
 class DSIFileLogger : public DSILog {
  public:
   explicit DSIFileLogger(const std::string& fileName);
-  ~DSIFileLogger() override;
 
  protected:
-  void WriteLine(Support::LogLevel level, const char* className, const char* functionName,
-                 const std::string& message) noexcept override;
+  void WriteLine(Support::LogLevel level, const std::string& place, const std::string& message) override;
 
  private:
-  std::unique_ptr<Support::FileHandler> m_file;
+  Support::FileHandler m_file;
 };
 
 }  // namespace Kovra::DSI

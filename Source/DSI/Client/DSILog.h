@@ -1,16 +1,13 @@
 #pragma once
 
-#include <atomic>
-#include <memory>
 #include <string>
-#include <string_view>
 
 #include "Support/ILogger.h"
 
 namespace Kovra::DSI {
 
-// What the loggers have in common: level, namespace filter and locale from the driver's settings, read when
-// the logger is made. Exceptions are written with their full message.
+// What the loggers have in common: level, namespace filter and locale, as the driver's settings have them
+// when the logger is made. An exception is written with its full message.
 class DSILog : public Support::ILogger {
  public:
   DSILog();
@@ -19,15 +16,17 @@ class DSILog : public Support::ILogger {
   void LogException(const char* nameSpace, const char* className, const char* functionName,
                     const Support::ErrorException& exception) override;
 
-  // Understands names and digits, "LOG_" before them too; everything else is off.
-  static Support::LogLevel ParseLogLevel(std::string_view text);
+  // Understands a name or a digit, also behind "LOG_"; for everything else logging is off.
+  static Support::LogLevel ParseLogLevel(std::string text);
 
  protected:
   void Write(Support::LogLevel level, const char* nameSpace, const char* className, const char* functionName,
              const std::string& message) final;
-  // Writes one line. Never throws.
-  virtual void WriteLine(Support::LogLevel level, const char* className, const char* functionName,
-                         const std::string& message) noexcept = 0;
+  // `place` is the class and the function that the message comes from.
+  virtual void WriteLine(Support::LogLevel level, const std::string& place, const std::string& message) = 0;
+
+  // The local time, such as "Dec 18 03:04:05.007".
+  static std::string GetTimestamp(bool withMilliseconds);
 
  private:
   const Support::LogLevel m_level;
@@ -35,7 +34,7 @@ class DSILog : public Support::ILogger {
   const std::string m_locale;
 };
 
-// "user_4242_" if the setting UseLogPrefix asks for it, else empty: keeps the logs of processes apart.
+// "USER_PROCESS_" if the setting UseLogPrefix is on, so that the files of several processes are kept apart.
 std::string GetLogFileNamePrefix();
 
 }  // namespace Kovra::DSI

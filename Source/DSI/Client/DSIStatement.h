@@ -26,6 +26,11 @@ class DSIStatement : public IStatement {
       std::int32_t id, const Support::AttributeData& value) const override;
 
  private:
+  struct Range {
+    std::uint64_t minimum, maximum;
+  };
+  std::optional<Range> GetSupportedRange(std::int32_t id) const;
+
   IConnection& m_connection;
   PropertyTable m_properties;
 };

@@ -12,10 +12,16 @@ namespace Kovra::DSI {
 
 // The value that a property has until somebody sets it: a number or a text, of the kind that readers expect.
 struct PropertyDefault {
+  constexpr PropertyDefault(std::int32_t propertyId, const char16_t* value)
+      : id(propertyId), type(Support::AttributeData::Type::WString), text(value) {}
+  constexpr PropertyDefault(std::int32_t propertyId, Support::AttributeData::Type valueType,
+                            std::uint64_t value)
+      : id(propertyId), type(valueType), number(value) {}
+
   std::int32_t id;
   Support::AttributeData::Type type;
   std::uint64_t number = 0;
-  const char16_t* text = u"";
+  const char16_t* text = nullptr;
 
   Support::AttributeData GetValue() const;
 };

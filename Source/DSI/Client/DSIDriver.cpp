@@ -1,0 +1,80 @@
+#include "DSI/Client/DSIDriver.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "DSI/Client/DSIFileLogger.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
+
+using Kovra::Support::AttributeData;
+using Kovra::Support::kovra_wstring;
+
+namespace Kovra::DSI {
+namespace {
+
+using enum AttributeData::Type;
+
+constexpr PropertyDefault kDefaults[] = {
+    {DSI_DRIVER_ACTIVE_ENVIRONMENTS, UInt16, 0},
+    {DSI_DRIVER_ASYNC_MODE, UInt32, 2},  // SQL_AM_STATEMENT
+    {DSI_DRIVER_NAME, u""},
+    {DSI_DRIVER_ODBC_VER, u"03.80"},
+    {DSI_DRIVER_VER, u"10.01.1120"},
+    {DSI_DRIVER_FILE_USAGE, UInt16, 0},
+    {DSI_DRIVER_MEASURE_SIZE, Int32, 65532},
+    {DSI_DRIVER_PUSH_SIZE, Int32, 65532},
+    {DSI_DRIVER_RETRIEVE_SIZE, Int32, 65532},
+    {DSI_DRIVER_TRANSLATE_SQL, Int32, 0},
+    {DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE, UInt32, 1},
+    {DSI_DRIVER_FULL_GETDATA, Int16, 1},
+    {DSI_DRIVER_STANDARD_CLI_CONFORMANCE, UInt32, 2},
+    {DSI_DRIVER_WCHAR_ENCODING, Int16, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
+    {DSI_DRIVER_XOPEN_CLI_YEAR, u"1995"},
+    {DSI_DRIVER_LEADING_ZERO, UInt32, 0},
+    {DSI_DRIVER_PAD_INTERVALS, UInt32, 0},
+    {DSI_DRIVER_FILTER_CATALOG_RESULTS, UInt32, 1},
+    {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, UInt32, 0},
+    {DSI_DRIVER_KEEP_TIME_FRACTION, UInt32, 0},
+    {DSI_DRIVER_PLAIN_ZERO, UInt32, 1},
+    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, UInt32, 1},
+    {DSI_DRIVER_STATEMENTS_LOCK_ALONE, UInt32, 1},
+    {DSI_DRIVER_DESCRIBE_WITH_PRECISION, UInt32, 1},
+    {DSI_DRIVER_CHECK_ENCODINGS, UInt32, 0},
+    {DSI_DRIVER_EXCHANGE_SETTINGS, UInt32, 1},
+    {DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT, UInt32, 0},
+    {DSI_DRIVER_STATE_FOLLOWS_RESULT, UInt32, 0},
+    {DSI_DRIVER_TRANSLATION_ATTRIBUTES, UInt32, 0},
+    {DSI_DRIVER_EXACT_DOUBLES, UInt32, 0},
+    {DSI_DRIVER_TRACE_QUERIES, Int32, 4},
+};
+static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
+
+// Programs that can't deal with asynchronous calls, though they ask for them.
+bool IsHostWithoutAsync() {
+  static constexpr std::string_view kHosts[] = {"QV.EXE",      "QLIKSENSE.EXE", "QLIKSENSEBROWSER.EXE",
+                                                "MSQRY32.EXE", "MSQUERY32.EXE", "QVCONNECT32.EXE"};
+  std::string path = Support::Platform::GetApplicationPath();
+  Support::StringUtils::ToUpper(path);
+  return std::ranges::any_of(kHosts, [&](std::string_view host) { return path.ends_with(host); });
+}
+
+}  // namespace
+
+DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
+  kovra_wstring::InitializeAnsiEncoding();
+  SetProperty(DSI_DRIVER_CHAR_ENCODING,
+              AttributeData(static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding())));
+  if (IsHostWithoutAsync()) {
+    SetProperty(DSI_DRIVER_ASYNC_MODE, AttributeData(0u));
+    SetProperty(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, AttributeData(0u));
+  }
+}
+
+Support::ILogger& DSIDriver::GetDriverLog() {
+  std::call_once(m_logCreated,
+                 [this] { m_log = std::make_unique<DSIFileLogger>(GetLogFileNamePrefix() + "driver.log"); });
+  return *m_log;
+}
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,31 @@
+#include "DSI/Client/DSIEnvironment.h"
+
+#include "Support/Tools/Trace.h"
+
+using Kovra::Support::AttributeData;
+
+namespace Kovra::DSI {
+namespace {
+
+using enum AttributeData::Type;
+
+constexpr PropertyDefault kDefaults[] = {
+    {DSI_ENV_OUTPUT_NTS, Int32, 1},         {DSI_ENV_MAX_DRIVER_CONNECTIONS, UInt16, 0},
+    {DSI_ENV_ODBC_VERSION, Int32, 3},       {DSI_ENV_APPLICATION_KEY, u""},
+    {DSI_ENV_PRIVATE_DRIVER_LOCATION, u""},
+};
+
+}  // namespace
+
+DSIEnvironment::DSIEnvironment(IDriver& driver)
+    : m_driver(driver), m_properties(kDefaults, "DSIEnvPropNotFound") {}
+
+void DSIEnvironment::SetProperty(std::int32_t id, AttributeData value) {
+  if (id == DSI_ENV_OUTPUT_NTS && value.GetInt32Value() == 0) {
+    KOVRA_THROW(Support::ErrorException(Support::DIAG_OPTL_FEAT_NOT_IMPLD, Support::COMPONENT_DSI,
+                                        u"EnvAttrOutputNtsNotSupported"));
+  }
+  m_properties.Set(id, std::move(value));
+}
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,77 @@
+#include "DSI/Client/DSIStatement.h"
+
+#include <algorithm>
+
+#include "DSI/DSIException.h"
+#include "Support/NumberConverter.h"
+#include "Support/Tools/Trace.h"
+
+using Kovra::Support::AttributeData;
+
+namespace Kovra::DSI {
+namespace {
+
+using enum AttributeData::Type;
+
+constexpr PropertyDefault kDefaults[] = {
+    {DSI_STMT_MAX_LENGTH, UIntNative, 0},
+    {DSI_STMT_MAX_ROWS, UIntNative, 0},
+    {DSI_STMT_QUERY_TIMEOUT, UIntNative, 0},
+    {DSI_STMT_RETRIEVE_DATA, UIntNative, 1},
+    {DSI_STMT_ROWSET_SIZE, UIntNative, 1},
+    {DSI_STMT_MAX_LENGTH_MAXIMUM, UIntNative, 0xFFFFFFFF},
+    {DSI_STMT_MAX_LENGTH_MINIMUM, UIntNative, 0},
+    {DSI_STMT_MAX_ROWS_MAXIMUM, UIntNative, 0},
+    {DSI_STMT_MAX_ROWS_MINIMUM, UIntNative, 0},
+    {DSI_STMT_QUERY_TIMEOUT_MAXIMUM, UIntNative, 0},
+    {DSI_STMT_QUERY_TIMEOUT_MINIMUM, UIntNative, 0},
+    {DSI_STMT_ROWSET_SIZE_MAXIMUM, UIntNative, 0},
+    {DSI_STMT_ROWSET_SIZE_MINIMUM, UIntNative, 0},
+    {DSI_STMT_NOSCAN, UIntNative, 0},
+};
+static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
+
+struct Limits {
+  std::int32_t id, maximumId, minimumId;
+};
+constexpr Limits kLimits[] = {
+    {DSI_STMT_MAX_LENGTH, DSI_STMT_MAX_LENGTH_MAXIMUM, DSI_STMT_MAX_LENGTH_MINIMUM},
+    {DSI_STMT_MAX_ROWS, DSI_STMT_MAX_ROWS_MAXIMUM, DSI_STMT_MAX_ROWS_MINIMUM},
+    {DSI_STMT_QUERY_TIMEOUT, DSI_STMT_QUERY_TIMEOUT_MAXIMUM, DSI_STMT_QUERY_TIMEOUT_MINIMUM},
+    {DSI_STMT_ROWSET_SIZE, DSI_STMT_ROWSET_SIZE_MAXIMUM, DSI_STMT_ROWSET_SIZE_MINIMUM},
+};
+
+}  // namespace
+
+DSIStatement::DSIStatement(IConnection& connection)
+    : m_connection(connection), m_properties(kDefaults, "DSIStmtPropNotFound") {}
+
+std::optional<DSIStatement::Range> DSIStatement::GetSupportedRange(std::int32_t id) const {
+  const Limits* limits = std::ranges::find(kLimits, id, &Limits::id);
+  if (limits == std::end(kLimits)) return std::nullopt;
+  const std::uint64_t maximum = GetProperty(limits->maximumId).GetUIntNativeValue();
+  return Range{GetProperty(limits->minimumId).GetUIntNativeValue(), maximum ? maximum : UINT64_MAX};
+}
+
+bool DSIStatement::IsValueSupported(std::int32_t id, const AttributeData& value) const {
+  const std::uint64_t wanted = value.GetUIntNativeValue();
+  if (id == DSI_STMT_RETRIEVE_DATA || id == DSI_STMT_NOSCAN) return wanted <= 1;
+  if (const std::optional<Range> range = GetSupportedRange(id)) {
+    return range->minimum <= wanted && wanted <= range->maximum;
+  }
+  KOVRA_THROW(
+      DSIException(u"DSIStmtPropLimitNotFound", {Support::NumberConverter::ConvertIntegerToWString(id)}));
+}
+
+std::optional<AttributeData> DSIStatement::GetClosestSupportedValue(std::int32_t id,
+                                                                    const AttributeData& value) const {
+  const std::optional<Range> range = GetSupportedRange(id);
+  // A constant is not close to anything.
+  if (!range || range->minimum == range->maximum) return std::nullopt;
+  const std::uint64_t wanted = value.GetUIntNativeValue();
+  if (wanted > range->maximum) return AttributeData(range->maximum);
+  if (wanted < range->minimum) return AttributeData(range->minimum);
+  return std::nullopt;
+}
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,59 @@
+#include "DSI/Client/PropertyTable.h"
+
+#include <algorithm>
+
+#include "DSI/DSIException.h"
+#include "Support/NumberConverter.h"
+#include "Support/Tools/Trace.h"
+
+using Kovra::Support::AttributeData;
+
+namespace Kovra::DSI {
+
+AttributeData PropertyDefault::GetValue() const {
+  switch (type) {
+    case AttributeData::Type::WString:
+      return AttributeData(Support::kovra_wstring(text));
+    case AttributeData::Type::Int32:
+      return AttributeData(static_cast<std::int32_t>(number));
+    case AttributeData::Type::UInt32:
+      return AttributeData(static_cast<std::uint32_t>(number));
+    case AttributeData::Type::Int16:
+      return AttributeData(static_cast<std::int16_t>(number));
+    case AttributeData::Type::UInt16:
+      return AttributeData(static_cast<std::uint16_t>(number));
+    default:
+      return AttributeData(number);
+  }
+}
+
+const PropertyDefault* PropertyTable::FindDefault(std::int32_t id) const {
+  const auto found = std::ranges::lower_bound(m_defaults, id, {}, &PropertyDefault::id);
+  return found != m_defaults.end() && found->id == id ? &*found : nullptr;
+}
+
+std::optional<AttributeData> PropertyTable::Find(std::int32_t id) const {
+  {
+    const std::lock_guard lock(m_lock);
+    if (const auto found = m_values.find(id); found != m_values.end()) return found->second;
+  }
+  if (const PropertyDefault* row = FindDefault(id)) return row->GetValue();
+  return std::nullopt;
+}
+
+AttributeData PropertyTable::Get(std::int32_t id) const {
+  if (std::optional<AttributeData> value = Find(id)) return *std::move(value);
+  KOVRA_THROW(DSIException(m_notFoundKey, {Support::NumberConverter::ConvertIntegerToWString(id)}));
+}
+
+void PropertyTable::Set(std::int32_t id, AttributeData value) {
+  const std::lock_guard lock(m_lock);
+  m_values.insert_or_assign(id, std::move(value));
+}
+
+void PropertyTable::RestoreDefaults() {
+  const std::lock_guard lock(m_lock);
+  std::erase_if(m_values, [this](const auto& entry) { return FindDefault(entry.first) != nullptr; });
+}
+
+}  // namespace Kovra::DSI

@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include "DSI/Client/DSIMessageSource.h"
+#include "DSI/DSIException.h"
+#include "TemporaryFolder.h"
+#include "TestDataSource.h"
+
+namespace Kovra::DSI {
+namespace {
+
+using Support::kovra_wstring;
+
+constexpr char kFile[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<Messages>
+  <Package ID="1" DefaultComponent="ODBC">
+    <Error Key="Plain" NativeErrorCode="10001">Grüße &amp; 🚀</Error>
+    <Error Key="Plain" NativeErrorCode="10009">a second text of the same key</Error>
+    <Error Key="Swapped" NativeErrorCode="10002" Component="Other">%2% and %1%, %1%</Error>
+    <Error Key="Percent" NativeErrorCode="10003">100% of %1%, 50% %x% %3%</Error>
+  </Package>
+  <Package ID="3" DefaultComponent="Support">
+    <Error Key="Plain" NativeErrorCode="-5">another component</Error>
+  </Package>
+</Messages>
+)";
+
+class Messages : public testing::Test {
+ protected:
+  Messages() : m_library("ErrorMessagesPath=" + m_folder.GetPath("") + "\n") {
+    std::filesystem::create_directory(m_folder.GetPath("en-US"));
+  }
+
+  std::string Load(const char16_t* key, std::int32_t component, std::vector<kovra_wstring> parameters = {},
+                   const std::string& locale = "en-US") {
+    return m_source.LoadMessage(locale, key, component, parameters).text.GetAsUtf8();
+  }
+
+  TemporaryFolder m_folder;
+  StartedLibrary m_library;
+  DSIMessageSource m_source;
+};
+
+TEST_F(Messages, HaveTheirPrefixesAndParameters) {
+  m_folder.Write("en-US/ODBCMessages.xml", kFile);
+  EXPECT_EQ(Load(u"Plain", 1), "[Kovra][ODBC] (10001) Grüße & 🚀");
+  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][Support] (-5) another component");
+  EXPECT_EQ(Load(u"Swapped", 1, {u"A", u"%1%"}), "[Kovra][Other] (10002) %1% and A, A");
+  EXPECT_EQ(Load(u"Percent", 1, {u"A"}), "[Kovra][ODBC] (10003) 100% of A, 50% %x% %3%");
+  m_source.SetVendorName(u"Maker");
+  EXPECT_EQ(Load(u"Plain", 3), "[Maker][Support] (-5) another component");
+  EXPECT_EQ(m_source.LoadMessage("en-US", u"Plain", 3, {}).nativeErrorCode, -5);
+}
+
+TEST_F(Messages, ComeInTheLocaleAskedForIfThereIsOne) {
+  m_folder.Write("ODBCMessages_en-US.xml", kFile);
+  m_folder.Write(
+      "ODBCMessages_de.xml",
+      R"(<Messages><Package ID="3" DefaultComponent="S"><Error Key="Plain" NativeErrorCode="1">deutsch</Error>
+                    </Package></Messages>)");
+  EXPECT_EQ(Load(u"Plain", 3, {}, "de"), "[Kovra][S] (1) deutsch");
+  for (const char* locale : {"fr", "", "../de", "en-US/../de"})
+    EXPECT_EQ(Load(u"Plain", 3, {}, locale), "[Kovra][Support] (-5) another component") << locale;
+  EXPECT_EQ(Load(u"Plain", 1, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
+}
+
+// Whatever is wrong with a file, the user still learns the key and what to repair.
+TEST_F(Messages, ThatCannotBeFoundSayWhy) {
+  EXPECT_EQ(Load(u"Key", 1, {u"a", u"b"}),
+            "[Kovra][DSI] An error occurred while attempting to retrieve the error message for key 'Key' "
+            "with message "
+            "parameters ['a', 'b'] and component ID 1: Could not open error message files - Check that \"" +
+                m_folder.GetPath("en-US/ODBCMessages.xml") + "\" or \"" +
+                m_folder.GetPath("ODBCMessages_en-US.xml") + "\" exists and is accessible.");
+  EXPECT_NE(Load(u"Key", 77).find("Invalid source component ID: 77"), std::string::npos);
+
+  const struct {
+    const char *name, *content, *problem;
+  } files[] = {
+      {"A", "", "line 1: no element found"},
+      {"B", "<Messages><Package ID='5' DefaultComponent='X'>\n<Error Key='K'/>",
+       "line 2: the attribute \"NativeErrorCode\" is missing"},
+      {"C", "<Messages><Package ID='x' DefaultComponent='X'/></Messages>",
+       "the attribute \"ID\" is not a number"},
+      {"D", "<Messages><Package ID='5' DefaultComponent='X'><Error Key='K' NativeErrorCode='1'><b/>",
+       "the element \"b\" doesn't belong there"},
+      {"E", "<Messages></Messages>", "Message not found in file"},
+  };
+  std::int32_t component = 200;
+  for (const auto& file : files) {
+    m_folder.Write(std::string("en-US/") + file.name + ".xml", file.content);
+    m_source.RegisterMessages(file.name, ++component);
+    EXPECT_NE(Load(u"Key", component).find(file.problem), std::string::npos) << Load(u"Key", component);
+    EXPECT_EQ(m_source.LoadMessage("en-US", u"Key", component, {}).nativeErrorCode, -1);
+  }
+  EXPECT_THROW(m_source.RegisterMessages("F", component), DSIException);
+}
+
+}  // namespace
+}  // namespace Kovra::DSI

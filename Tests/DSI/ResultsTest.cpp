@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include "DSI/Client/DSIRowCountResult.h"
+#include "DSI/Client/DSISimpleResultSet.h"
+#include "DSI/DSIException.h"
+#include "DSI/IQueryExecutor.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::DSI {
+namespace {
+
+class TestResultSet : public DSISimpleResultSet {
+ public:
+  using DSISimpleResultSet::IsDataNeeded;
+
+  explicit TestResultSet(std::initializer_list<const char16_t*> names) {
+    auto columns = std::make_shared<DSIResultSetColumns>();
+    for (const char16_t* name : names) {
+      DSIColumnMetadata metadata;
+      metadata.name = name;
+      metadata.columnLength = 1024;
+      columns->AddColumn(
+          {Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(12), std::move(metadata)});
+    }
+    m_columns = columns;
+  }
+  std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
+  bool Move() override { return false; }
+  bool RetrieveData(std::uint16_t, Support::SqlData&, std::size_t, std::int64_t) override { return false; }
+  void CloseCursor() override {}
+
+ private:
+  std::shared_ptr<const DSIResultSetColumns> m_columns;
+};
+
+TEST(Results, ColumnsAreFoundByPositionAndExactName) {
+  const TestResultSet result({u"a", u"b", u"b"});
+  const DSIResultSetColumns& columns = *result.GetSelectColumns();
+  EXPECT_EQ(columns.GetColumnCount(), 3);
+  EXPECT_EQ(columns.GetColumnIndex(u"b"), 1);
+  EXPECT_EQ(columns.GetColumn(2).GetColumnSize(), 1024u);
+  EXPECT_THROW(columns.GetColumn(3), BadColumnException);
+  EXPECT_THROW(columns.GetColumnIndex(u"B"), BadColumnException);
+}
+
+TEST(Results, OnlyColumnsThatExistCanBeNeeded) {
+  TestResultSet result({u"a", u"b"});
+  EXPECT_FALSE(result.IsDataNeeded(1));
+  result.SetDataNeeded(1, true);
+  EXPECT_FALSE(result.IsDataNeeded(0));
+  EXPECT_TRUE(result.IsDataNeeded(1));
+  EXPECT_THROW(result.SetDataNeeded(2, true), BadColumnException);
+  EXPECT_FALSE(result.IsDataNeeded(2));
+}
+
+TEST(Results, OfOneExecutionAreWalkedInOrder) {
+  DSIResults results;
+  EXPECT_EQ(results.GetCurrentResult(), nullptr);
+  EXPECT_FALSE(results.MoveToNextResult());
+  results.AddResult(std::make_unique<DSIRowCountResult>(5));
+  results.AddResult(std::make_unique<TestResultSet>(TestResultSet{u"a"}));
+  EXPECT_EQ(results.GetCurrentResult()->GetRowCount(), 5u);
+  EXPECT_THROW(results.GetCurrentResult()->Move(), DSIException);
+  EXPECT_TRUE(results.MoveToNextResult());
+  EXPECT_EQ(results.GetCurrentResult()->GetResultType(), IResult::Type::ResultSet);
+  EXPECT_FALSE(results.MoveToNextResult());
+  EXPECT_FALSE(results.MoveToNextResult());
+  EXPECT_EQ(results.GetCurrentResult(), nullptr);
+  results.Reset();
+  EXPECT_EQ(results.GetCurrentResult()->GetResultType(), IResult::Type::RowCount);
+}
+
+}  // namespace
+}  // namespace Kovra::DSI

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "DSI/DSIException.h"
+#include "TestDataSource.h"
+
+namespace Kovra::DSI {
+namespace {
+
+TEST(StartUp, LastsFromTheFirstUserToTheLastAndCanBeRepeated) {
+  for (int round = 0; round < 3; ++round) {
+    EXPECT_EQ(GetCurrentDriver(), nullptr);
+    SharedSingletonManager::Acquire();
+    IDriver* driver = GetCurrentDriver();
+    ASSERT_NE(driver, nullptr);
+    SharedSingletonManager::Acquire();
+    EXPECT_EQ(GetCurrentDriver(), driver);
+    SharedSingletonManager::Release();
+    EXPECT_EQ(GetCurrentDriver(), driver);
+    SharedSingletonManager::Release();
+    EXPECT_EQ(TestDriver::s_count, 0);
+  }
+}
+
+TEST(StartUp, AfterAFailureTheNextCallTriesAgain) {
+  TestDriver::s_failsToStart = true;
+  EXPECT_THROW(SharedSingletonManager::Acquire(), DSIException);
+  EXPECT_THROW(SharedSingletonManager::Acquire(), DSIException);
+  TestDriver::s_failsToStart = false;
+  EXPECT_EQ(GetCurrentDriver(), nullptr);
+  EXPECT_EQ(TestDriver::s_count, 0);
+  const StartedLibrary library;
+  EXPECT_NE(GetCurrentDriver(), nullptr);
+}
+
+TEST(StartUp, ThreadsThatComeAndGoAlwaysFindADriver) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([] {
+      for (int round = 0; round < 50; ++round) {
+        SharedSingletonManager::Acquire();
+        EXPECT_EQ(GetCurrentDriver()->GetProperty(DSI_DRIVER_ODBC_VER).GetWStringValue(), u"03.80");
+        SharedSingletonManager::Release();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(TestDriver::s_count, 0);
+}
+
+}  // namespace
+}  // namespace Kovra::DSI

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "DSI/Client/DSIConnection.h"
+#include "DSI/Client/DSIDriver.h"
+#include "DSI/Client/DSIEnvironment.h"
+#include "DSI/Client/DSIStatement.h"
+#include "DSI/IDataEngine.h"
+#include "DSI/SharedSingletonManager.h"
+
+namespace Kovra::DSI {
+
+// The smallest data source there can be: only what the interfaces demand.
+
+class TestStatement : public DSIStatement {
+ public:
+  using DSIStatement::DSIStatement;
+  std::unique_ptr<IDataEngine> CreateDataEngine() override { return nullptr; }
+};
+
+class TestConnection : public DSIConnection {
+ public:
+  using DSIConnection::DSIConnection;
+  using DSIConnection::GetRequiredSetting;
+  using DSIConnection::VerifyOptionalSetting;
+  using DSIConnection::VerifyRequiredSetting;
+
+  void UpdateConnectionSettings(const DSIConnSettingRequestMap&, DSIConnSettingResponseMap&) override {}
+  void Connect(const DSIConnSettingRequestMap& settings) override { RememberSettings(settings); }
+  void Disconnect() override {}
+  std::unique_ptr<IStatement> CreateStatement() override { return std::make_unique<TestStatement>(*this); }
+
+ protected:
+  void DoReset() override {}
+  bool IsValidCatalog(const Support::kovra_wstring& catalog) override { return catalog != u"nowhere"; }
+};
+
+class TestEnvironment : public DSIEnvironment {
+ public:
+  using DSIEnvironment::DSIEnvironment;
+  std::unique_ptr<IConnection> CreateConnection() override { return std::make_unique<TestConnection>(*this); }
+};
+
+class TestDriver : public DSIDriver {
+ public:
+  TestDriver() { ++s_count; }
+  ~TestDriver() override { --s_count; }
+  std::unique_ptr<IEnvironment> CreateEnvironment() override {
+    return std::make_unique<TestEnvironment>(*this);
+  }
+
+  inline static std::atomic<int> s_count = 0;  // drivers alive
+  inline static bool s_failsToStart = false;
+  // The settings file of drivers to come.
+  inline static std::string s_iniFileName = "none.ini";
+};
+
+// Uses the library with these settings, lines of the ini file's section, for as long as it lives.
+class StartedLibrary {
+ public:
+  explicit StartedLibrary(const std::string& settings = {});
+  ~StartedLibrary() { SharedSingletonManager::Release(); }
+  StartedLibrary(const StartedLibrary&) = delete;
+  StartedLibrary& operator=(const StartedLibrary&) = delete;
+};
+
+}  // namespace Kovra::DSI
