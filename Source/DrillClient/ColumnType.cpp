@@ -180,26 +180,22 @@ bool IsDecimal(std::string_view text, std::int32_t precision, std::int32_t scale
          whole <= precision - scale && fraction <= scale;
 }
 
-std::optional<std::int64_t> WholeNumber(sqlite3_value* value) {
-  const int storage = sqlite3_value_type(value);
-  if (storage == SQLITE_INTEGER) return sqlite3_value_int64(value);
-  if (storage != SQLITE_FLOAT) return std::nullopt;
-  const double number = sqlite3_value_double(value);
-  if (std::trunc(number) != number || std::abs(number) >= 9.2e18) return std::nullopt;
-  return static_cast<std::int64_t>(number);
-}
-
 template <class T>
-bool AppendInteger(ValueVector& vector, sqlite3_value* value,
+bool AppendInteger(ValueVector& vector, sqlite3_value* value, int storage,
                    std::int64_t least = std::numeric_limits<T>::min(),
                    std::int64_t greatest = std::numeric_limits<T>::max()) {
-  const auto number = WholeNumber(value);
-  return number && *number >= least && *number <= greatest && Append(vector, static_cast<T>(*number));
+  if (storage == SQLITE_FLOAT) {
+    const double number = sqlite3_value_double(value);
+    if (std::trunc(number) != number || std::abs(number) >= 9.2e18) return false;
+  } else if (storage != SQLITE_INTEGER) {
+    return false;
+  }
+  const std::int64_t number = sqlite3_value_int64(value);
+  return number >= least && number <= greatest && Append(vector, static_cast<T>(number));
 }
 
 template <class T>
-bool AppendFloat(ValueVector& vector, sqlite3_value* value) {
-  const int storage = sqlite3_value_type(value);
+bool AppendFloat(ValueVector& vector, sqlite3_value* value, int storage) {
   if (storage != SQLITE_FLOAT && storage != SQLITE_INTEGER) return false;
   const double number = sqlite3_value_double(value);
   if (std::isfinite(number) && std::abs(number) > std::numeric_limits<T>::max()) return false;
@@ -255,22 +251,22 @@ std::optional<MinorType> TypeOfValue(sqlite3_value* value) {
   }
 }
 
-bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value) {
+bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storage) {
   switch (field.minorType) {
     case MinorType::BIT:
-      return AppendInteger<std::uint8_t>(vector, value, 0, 1);
+      return AppendInteger<std::uint8_t>(vector, value, storage, 0, 1);
     case MinorType::TINYINT:
-      return AppendInteger<std::int8_t>(vector, value);
+      return AppendInteger<std::int8_t>(vector, value, storage);
     case MinorType::SMALLINT:
-      return AppendInteger<std::int16_t>(vector, value);
+      return AppendInteger<std::int16_t>(vector, value, storage);
     case MinorType::INT:
-      return AppendInteger<std::int32_t>(vector, value);
+      return AppendInteger<std::int32_t>(vector, value, storage);
     case MinorType::BIGINT:
-      return AppendInteger<std::int64_t>(vector, value);
+      return AppendInteger<std::int64_t>(vector, value, storage);
     case MinorType::FLOAT4:
-      return AppendFloat<float>(vector, value);
+      return AppendFloat<float>(vector, value, storage);
     case MinorType::FLOAT8:
-      return AppendFloat<double>(vector, value);
+      return AppendFloat<double>(vector, value, storage);
     case MinorType::VARBINARY: {
       const auto* const bytes = static_cast<const char*>(sqlite3_value_blob(value));
       vector.append({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))});
@@ -280,7 +276,7 @@ bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value*
       break;
   }
 
-  if (sqlite3_value_type(value) == SQLITE_BLOB) return false;
+  if (storage == SQLITE_BLOB) return false;
   const std::string_view text = TextOf(value);
   switch (field.minorType) {
     case MinorType::VARDECIMAL:

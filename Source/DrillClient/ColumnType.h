@@ -37,6 +37,6 @@ DeclaredType ParseDeclaredType(std::string_view declaration);
 std::optional<MinorType> TypeOfValue(sqlite3_value* value);
 
 /// Adds a value that isn't NULL to a column. False when the column's type can't hold it.
-bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value);
+bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storageClass);
 
 }  // namespace Drill

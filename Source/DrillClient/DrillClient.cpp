@@ -30,15 +30,14 @@ class WithoutSignals {
 
 }  // namespace
 
-// The databases are at hand: there is no handshake, no heartbeat and no login to configure.
+void DrillClientConfig::setQueryTimeout(std::int32_t seconds) { g_queryTimeout = seconds; }
+
+// There is no server to shake hands with, to log in to, to keep awake or to tell a name.
 void DrillClientConfig::setHandshakeTimeout(std::int32_t) {}
 void DrillClientConfig::setHeartbeatFrequency(std::int32_t) {}
+void DrillClientConfig::setApplicationName(const std::string&) {}
+void DrillClientConfig::setClientName(const std::string&) {}
 void DrillClientConfig::setSaslPluginPath(const std::string&) {}
-void DrillClientConfig::setQueryTimeout(std::int32_t seconds) { g_queryTimeout = seconds; }
-void DrillClientConfig::setApplicationName(const std::string& name) {
-  Log(LogLevel::Info, "Application: " + name);
-}
-void DrillClientConfig::setClientName(const std::string& name) { Log(LogLevel::Info, "Client: " + name); }
 
 Request::~Request() {
   stop.cancel();
@@ -118,8 +117,10 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
     failure = thrown;
   } catch (const DrillClientError& error) {
     failure = {ConnectionStatus::Failure, error.msg};
+  } catch (const std::exception& error) {
+    failure = {ConnectionStatus::Failure, error.what()};
   }
-  Log(LogLevel::Info, failure.text.empty() ? "Connected to " + address : failure.text);
+  Log(LogLevel::Info, "Connect to ", address, ": ", failure.text.empty() ? "done" : failure.text);
   m_session->connectError = failure.text;
   return failure.status;
 }
@@ -135,7 +136,7 @@ status_t DrillClient::submitQuery(QueryType, const std::string& sql, QueryResult
 status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResultsListener listener,
                                    void* context, QueryHandle* handle) {
   const auto serve = [statement, listener](Request& request, Engine& engine, Connection& connection) {
-    Log(LogLevel::Debug, "Query: " + statement.sql);
+    Log(LogLevel::Debug, "Query: ", statement.sql);
     const Options& options = engine.getOptions();
     Query query(engine, connection, statement.sql, options.rowsPerBatch);
     query.useTypes(statement.columns);
@@ -162,7 +163,7 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
 status_t DrillClient::prepareQuery(const std::string& sql, PreparedStatementListener listener, void* context,
                                    QueryHandle* handle) {
   const auto serve = [sql](Request& request, Engine& engine, Connection& connection) {
-    Log(LogLevel::Debug, "Prepare: " + sql);
+    Log(LogLevel::Debug, "Prepare: ", sql);
     request.stop.sleep(engine.getOptions().delay);
     Query query(engine, connection, sql, engine.getOptions().rowsPerBatch, Query::Columns);
     query.next();

@@ -144,48 +144,65 @@ struct FieldMetadata {
 /// The values of one column in a batch: an array that can be read in place, row by row or as a whole.
 class ValueVector {
  public:
-  explicit ValueVector(MinorType type) : m_width(GetValueWidth(type)) {}
+  /// With room for so many rows, and for more when they come.
+  explicit ValueVector(MinorType type, std::size_t rows = 0) : m_width(GetValueWidth(type)) {
+    m_nulls.reserve(rows);
+    if (m_width == 0) m_offsets.reserve(rows + 1);
+    if (rows * m_width != 0) reserve(rows * m_width);
+  }
 
   std::size_t size() const { return m_nulls.size(); }
   bool isNull(std::size_t row) const { return m_nulls[row] != 0; }
 
   /// The value's bytes, valid as long as the batch; of a null, any bytes.
   std::string_view getValue(std::size_t row) const {
-    if (m_width != 0) return {m_data.data() + row * m_width, m_width};
-    return {m_data.data() + m_offsets[row], m_offsets[row + 1] - m_offsets[row]};
+    if (m_width != 0) return {m_data.get() + row * m_width, m_width};
+    return {m_data.get() + m_offsets[row], m_offsets[row + 1] - m_offsets[row]};
   }
 
   /// A value of a fixed-width type: get<std::int64_t>(row).
   template <class T>
   T get(std::size_t row) const {
     T value;
-    std::memcpy(&value, m_data.data() + row * sizeof(T), sizeof(T));
+    std::memcpy(&value, m_data.get() + row * sizeof(T), sizeof(T));
     return value;
   }
 
   std::size_t getWidth() const { return m_width; }  ///< 0: see the offsets
-  std::size_t getDataSize() const { return m_data.size(); }
-  const char* getData() const { return m_data.data(); }                 ///< all values, one after the other
+  std::size_t getDataSize() const { return m_size; }
+  const char* getData() const { return m_data.get(); }                  ///< all values, one after the other
   const std::uint32_t* getOffsets() const { return m_offsets.data(); }  ///< size() + 1 places in the data
   const std::uint8_t* getNulls() const { return m_nulls.data(); }       ///< 1 for a null
 
   void append(std::string_view value) {
-    m_data.insert(m_data.end(), value.begin(), value.end());
+    std::memcpy(extend(value.size()), value.data(), value.size());
     finish(0);
   }
   void appendNull() {
-    m_data.resize(m_data.size() + m_width);
+    std::memset(extend(m_width), 0, m_width);
     finish(1);
   }
 
  private:
+  char* extend(std::size_t size) {
+    if (m_capacity - m_size < size) reserve(2 * m_capacity + size);
+    m_size += size;
+    return m_data.get() + m_size - size;
+  }
+  void reserve(std::size_t capacity) {
+    auto data = std::make_unique_for_overwrite<char[]>(capacity);
+    if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
+    m_data = std::move(data);
+    m_capacity = capacity;
+  }
   void finish(std::uint8_t null) {
     m_nulls.push_back(null);
-    if (m_width == 0) m_offsets.push_back(static_cast<std::uint32_t>(m_data.size()));
+    if (m_width == 0) m_offsets.push_back(static_cast<std::uint32_t>(m_size));
   }
 
   std::size_t m_width;
-  std::vector<char> m_data;
+  std::unique_ptr<char[]> m_data;
+  std::size_t m_size = 0, m_capacity = 0;
   std::vector<std::uint32_t> m_offsets{0};
   std::vector<std::uint8_t> m_nulls;
 };

@@ -82,20 +82,26 @@ Connection::Connection(const SchemaFiles& files, const std::string& currentSchem
     : m_files(files), m_currentSchema(currentSchema) {
   // Names without a schema are looked up in the main database first. So the current schema is the main one.
   const auto current = files.find(currentSchema);
+  std::string path = current == files.end() ? ":memory:" : current->second.string();
   sqlite3* database = nullptr;
-  const int status = sqlite3_open_v2(current == files.end() ? ":memory:" : current->second.c_str(), &database,
-                                     SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  const int status =
+      sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   m_database.reset(database);
-  if (status != SQLITE_OK) fail();
   if (!currentSchema.empty())
     sqlite3_db_config(database, SQLITE_DBCONFIG_MAINDBNAME, m_currentSchema.c_str());
-
-  const Statement attach = compile("ATTACH ?1 AS ?2", Author::Library);
-  if (currentSchema != kInformationSchema) run(attach, {":memory:", kInformationSchema});
-  for (const auto& [name, path] : files) {
-    if (name != currentSchema) run(attach, {path.string(), name});
+  try {
+    if (status != SQLITE_OK) fail();
+    const Statement attach = compile("ATTACH ?1 AS ?2", Author::Library);
+    if (currentSchema != kInformationSchema) run(attach, {":memory:", kInformationSchema});
+    for (const auto& [name, file] : files) {
+      path = file.string();
+      if (name != currentSchema) run(attach, {path, name});
+    }
+  } catch (DrillClientError& error) {
+    error.msg = path + ": " + error.msg;
+    throw;
   }
-  if (sqlite3_exec(database, kPrepareConnection, nullptr, nullptr, nullptr) != SQLITE_OK) fail();
+  if (!runOwn(kPrepareConnection)) fail();
   sqlite3_set_authorizer(
       database,
       [](void* self, int action, const char*, const char*, const char* schema, const char*) {
@@ -193,19 +199,23 @@ void Connection::run(const Statement& statement, const Parameters& parameters) {
 }
 
 void Connection::runTogether(const std::vector<std::string>& statements) {
-  run(compile("BEGIN", Author::Library));
+  if (!runOwn("BEGIN")) fail();
   try {
     for (const std::string& sql : statements) run(prepare(sql));
-    run(compile("COMMIT", Author::Library));
+    if (!runOwn("COMMIT")) fail();
   } catch (...) {
-    sqlite3_exec(m_database.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+    runOwn("ROLLBACK");
     throw;
   }
 }
 
-void Connection::fillInformationSchema() {
+bool Connection::runOwn(const char* script) {
   m_author = Author::Library;
-  if (sqlite3_exec(m_database.get(), kFillTables, nullptr, nullptr, nullptr) != SQLITE_OK) fail();
+  return sqlite3_exec(m_database.get(), script, nullptr, nullptr, nullptr) == SQLITE_OK;
+}
+
+void Connection::fillInformationSchema() {
+  if (!runOwn(kFillTables)) fail();
   const auto library = [&](const char* sql) { return compile(sql, Author::Library); };
 
   const Statement addSchema =

@@ -67,6 +67,7 @@ class Connection {
   enum class Author { Library, User };
   Statement compile(const std::string& sql, Author author);
   void run(const Statement& statement, const Parameters& parameters = {});
+  bool runOwn(const char* script);
   void fillInformationSchema();
   int authorize(int action, const char* schema);
   [[noreturn]] void fail() const;

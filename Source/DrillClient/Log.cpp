@@ -26,8 +26,7 @@ void DrillClient::initLogging(const char* file, std::int32_t level) {
 
 bool IsLogged(LogLevel level) { return static_cast<int>(level) >= g_level; }
 
-void Log(LogLevel level, const std::string& text) {
-  if (!IsLogged(level)) return;
+void WriteLog(LogLevel level, const std::string& text) {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
   char time[32];

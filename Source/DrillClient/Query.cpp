@@ -66,11 +66,11 @@ void Query::createTableAs(Engine& engine, const std::string& table, const std::s
     Query source(engine, m_connection, query, m_rowsPerBatch, Columns);
     source.next();
     for (const FieldMetadata& column : source.m_columns) {
-      columns += (columns.empty() ? "" : ", ") + Quote(column.name, '"') + " " +
-                 Quote(FactsOf(column.minorType).name, '"');
-      if (column.minorType == MinorType::VARDECIMAL) columns += " TEXT";
+      std::string type(FactsOf(column.minorType).name);
+      if (column.minorType == MinorType::VARDECIMAL) type += " TEXT";
       if (column.precision != 0)
-        columns += "(" + std::to_string(column.precision) + "," + std::to_string(column.scale) + ")";
+        type += "(" + std::to_string(column.precision) + "," + std::to_string(column.scale) + ")";
+      columns += (columns.empty() ? "" : ", ") + Quote(column.name, '"') + " " + Quote(type, '"');
     }
   }
   m_connection.runTogether(
@@ -89,7 +89,7 @@ std::unique_ptr<RecordBatch> Query::next() {
   const bool isFirst = m_fields == nullptr;
   if (m_atEnd && !isFirst) return nullptr;
   std::vector<ValueVector> vectors;
-  for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType);
+  for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType, m_rowsPerBatch);
 
   if (m_purpose == Columns) {
     const bool hasUndeclared =
@@ -125,17 +125,21 @@ bool Query::appendRow(std::vector<ValueVector>& vectors) {
   bool hasRoom = true;
   for (std::size_t i = 0; i < vectors.size(); ++i) {
     sqlite3_value* const value = sqlite3_column_value(m_statement.get(), static_cast<int>(i));
-    if (sqlite3_value_type(value) == SQLITE_NULL) {
+    const int storageClass = sqlite3_value_type(value);
+    if (storageClass == SQLITE_NULL) {
       vectors[i].appendNull();
       continue;
     }
     if (m_isUndeclared[i]) decideType(m_columns[i], vectors[i], value);
-    if (!AppendValue(vectors[i], m_columns[i], value)) {
-      throw DrillClientError{QRY_FAILURE,
-                             "The column \"" + m_columns[i].name + "\" is of the type " +
-                                 std::string(FactsOf(m_columns[i].minorType).name) + " and can't hold \"" +
-                                 ToString(reinterpret_cast<const char*>(sqlite3_value_text(value))) +
-                                 "\". CAST(... AS VARCHAR) reads it as text."};
+    if (!AppendValue(vectors[i], m_columns[i], value, storageClass)) {
+      const auto* const text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+      char beginning[256];  // sixty characters at most
+      sqlite3_snprintf(sizeof(beginning), beginning, "%!.60s",
+                       storageClass == SQLITE_BLOB ? "binary data" : text);
+      throw DrillClientError{QRY_FAILURE, "The column \"" + m_columns[i].name + "\" is of the type " +
+                                              std::string(FactsOf(m_columns[i].minorType).name) +
+                                              " and can't hold \"" + beginning +
+                                              "\". CAST(... AS VARCHAR) reads it as text."};
     }
     hasRoom = hasRoom && vectors[i].getDataSize() < kMostBytes;
   }

@@ -1,0 +1,154 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdio>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "DrillClient/DrillClient.h"
+
+namespace Drill {
+
+struct FreeBatch {
+  void operator()(RecordBatch* batch) const { DrillClient::freeRecordBatch(batch); }
+};
+using Batch = std::unique_ptr<RecordBatch, FreeBatch>;
+
+/// A value as text; "NULL" for a null.
+inline std::string ToText(const RecordBatch& batch, std::size_t column, std::size_t row) {
+  const ValueVector& vector = batch.getVector(column);
+  if (vector.isNull(row)) return "NULL";
+  const auto dateTime = [](const DateTimeHolder& value) {
+    char text[64];
+    std::snprintf(text, sizeof(text), "%04d-%02u-%02u %02u:%02u:%02u.%03u", value.year, value.month,
+                  value.day, value.hour, value.minute, value.second, value.millisecond);
+    return std::string(text);
+  };
+  switch (batch.getFieldMetadata(column).minorType) {
+    case MinorType::BIT:
+    case MinorType::TINYINT:
+      return std::to_string(vector.get<std::int8_t>(row));
+    case MinorType::SMALLINT:
+      return std::to_string(vector.get<std::int16_t>(row));
+    case MinorType::INT:
+      return std::to_string(vector.get<std::int32_t>(row));
+    case MinorType::BIGINT:
+      return std::to_string(vector.get<std::int64_t>(row));
+    case MinorType::FLOAT4:
+    case MinorType::FLOAT8: {
+      const bool isFloat = batch.getFieldMetadata(column).minorType == MinorType::FLOAT4;
+      char text[64];
+      std::snprintf(text, sizeof(text), "%.9g", isFloat ? vector.get<float>(row) : vector.get<double>(row));
+      return text;
+    }
+    case MinorType::DATE:
+      return dateTime(DateTimeHolder(vector.get<std::int64_t>(row))).substr(0, 10);
+    case MinorType::TIME:
+      return dateTime(DateTimeHolder(vector.get<std::int32_t>(row))).substr(11);
+    case MinorType::TIMESTAMP:
+      return dateTime(DateTimeHolder(vector.get<std::int64_t>(row)));
+    case MinorType::TIMETZ:
+    case MinorType::TIMESTAMPTZ: {
+      const DateTimeTZHolder value(vector.getValue(row).data());
+      return dateTime(value) + " UTC" + std::to_string(value.offsetSeconds / 3600);
+    }
+    case MinorType::VARBINARY: {
+      std::string text = "x";
+      for (const unsigned char byte : vector.getValue(row)) {
+        char digits[3];
+        std::snprintf(digits, sizeof(digits), "%02X", byte);
+        text += digits;
+      }
+      return text;
+    }
+    default:
+      return std::string(vector.getValue(row));
+  }
+}
+
+/// Takes the result of one query, as an application that reads `m_mostWaiting` batches ahead.
+class Result {
+ public:
+  explicit Result(std::size_t mostWaiting = 5) : m_mostWaiting(mostWaiting) {}
+
+  static status_t listen(QueryHandle handle, RecordBatch* batch, const DrillClientError* error) {
+    return static_cast<Result*>(DrillClient::getApplicationContext(handle))
+        ->take(handle, Batch(batch), error);
+  }
+
+  /// The next batch, or null after the last call.
+  Batch next() {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [&] { return !m_batches.empty() || m_calls != 0; });
+    if (m_batches.empty()) return nullptr;
+    Batch batch = std::move(m_batches.front());
+    m_batches.erase(m_batches.begin());
+    m_changed.notify_all();
+    return batch;
+  }
+
+  /// Refuses what still comes.
+  void close() {
+    const std::lock_guard lock(m_mutex);
+    m_isClosed = true;
+    m_changed.notify_all();
+  }
+
+  std::size_t countWaiting() {
+    const std::lock_guard lock(m_mutex);
+    return m_batches.size();
+  }
+  int countLastCalls() {
+    const std::lock_guard lock(m_mutex);
+    return m_calls;
+  }
+
+  QueryHandle handle = nullptr;
+  // Written before the last call is counted.
+  status_t status = QRY_UNKNOWN_QUERY;
+  std::string error;
+
+ private:
+  status_t take(QueryHandle given, Batch batch, const DrillClientError* failure) {
+    std::unique_lock lock(m_mutex);
+    if (!batch) {
+      status = DrillClient::getQueryStatus(given);
+      if (failure != nullptr) error = failure->msg;
+      if (given != handle) error = "The handle wasn't there before the listener was called.";
+      ++m_calls;
+    }
+    m_changed.wait(lock, [&] { return m_isClosed || !batch || m_batches.size() < m_mostWaiting; });
+    if (m_isClosed) return QRY_CANCELED;
+    if (batch) m_batches.push_back(std::move(batch));
+    m_changed.notify_all();
+    return failure == nullptr ? QRY_SUCCESS : failure->status;
+  }
+
+  const std::size_t m_mostWaiting;
+  std::mutex m_mutex;
+  std::condition_variable m_changed;
+  std::vector<Batch> m_batches;
+  int m_calls = 0;
+  bool m_isClosed = false;
+};
+
+/// The rows of a query's result as text, "1|x\n2|y\n", or its error.
+inline std::string Ask(DrillClient& client, const std::string& sql) {
+  Result result;
+  client.submitQuery(QueryType::SQL, sql, Result::listen, &result, &result.handle);
+  std::string text;
+  while (const Batch batch = result.next()) {
+    for (std::size_t row = 0; row < batch->getNumRecords(); ++row) {
+      for (std::size_t column = 0; column < batch->getNumFields(); ++column)
+        text += (column == 0 ? "" : "|") + ToText(*batch, column, row);
+      text += "\n";
+    }
+  }
+  if (result.status != QRY_COMPLETED) text = "Error " + std::to_string(result.status) + ": " + result.error;
+  client.freeQueryResources(result.handle);
+  return text;
+}
+
+}  // namespace Drill

@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <future>
+#include <sstream>
+
+#include "Requests.h"
+
+namespace Drill {
+namespace {
+
+using Properties = std::map<std::string, std::string>;
+
+// A data folder with two schemas without tables: an empty file is an empty database.
+class Server : public testing::Test {
+ protected:
+  Server() {
+    std::filesystem::create_directories(folder);
+    addSchema("shop");
+    addSchema("dfs.tmp");
+  }
+  ~Server() override { std::filesystem::remove_all(folder); }
+
+  void addSchema(const std::string& name) { std::ofstream(folder / (name + ".db")); }
+
+  ConnectionStatus connect(const std::string& address, const Properties& properties = {}) {
+    DrillUserProperties all;
+    all.setProperty("dataFolder", folder.string());
+    for (const auto& [key, value] : properties) all.setProperty(key, value);
+    return client.connect(address, all);
+  }
+
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / ("drillClient" + std::to_string(getpid()));
+  DrillClient client;
+};
+
+TEST_F(Server, ConnectsOnlyToWhatItIs) {
+  const struct {
+    const char* address;
+    Properties properties;
+    int status;
+    const char* partOfText;
+  } cases[] = {
+      {"local=embedded:31010", {}, 0, ""},
+      {"zk=embedded:2181/drill/drillbits1", {{"userName", "anonymous"}, {"enableTLS", "true"}}, 0, ""},
+      {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, 0, ""},
+      {"local=drill.example.com:31010", {}, 1, "embedded databases only"},
+      {"zk=embedded:2181,other:2181/drill/drillbits1", {}, 1, "embedded databases only"},
+      {"embedded", {}, 1, "neither"},
+      {"local=embedded:1", {{"auth", "SECRET"}}, 7, "only PLAIN, KERBEROS and QORVSASL"},
+      {"local=embedded:1", {{"enableTLS", "yes"}}, 1, "enableTLS must be true or false, not \"yes\""},
+      {"local=embedded:1",
+       {{"schema", "cp"}},
+       1,
+       "no schema \"cp\", only: INFORMATION_SCHEMA, dfs.tmp, shop"},
+      {"local=embedded:1", {{"dataFolder", "/nowhere"}}, 1, "\"/nowhere\" can't be read"},
+      {"local=embedded:1", {{"rowsPerBatch", "many"}}, 1, "rowsPerBatch can't be \"many\""},
+      {"local=embedded:1",
+       {{"connectStatus", "2"}, {"connectError", "[30027] wrong host"}},
+       2,
+       "[30027] wrong host"},
+  };
+  for (const auto& one : cases) {
+    EXPECT_EQ(static_cast<int>(connect(one.address, one.properties)), one.status) << one.address;
+    EXPECT_NE(client.getError().find(one.partOfText), std::string::npos) << client.getError();
+  }
+  std::ofstream(folder / "text.db") << std::string(4096, 'x');
+  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Failure);
+  EXPECT_NE(client.getError().find("text.db: file is not a database"), std::string::npos)
+      << client.getError();
+  for (int i = 0; i < 7; ++i) addSchema("more" + std::to_string(i));
+  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Failure);
+  EXPECT_NE(client.getError().find("10 databases, but no more than 9"), std::string::npos)
+      << client.getError();
+}
+
+// One session from its first statement to its last.
+TEST_F(Server, SpeaksTheSqlOfDrill) {
+  ASSERT_EQ(connect("local=embedded:1", {{"schema", "shop"}}), ConnectionStatus::Success)
+      << client.getError();
+  const std::string done = "1|Done.\n";
+  const struct {
+    const char* sql;
+    std::string answer;
+  } cases[] = {
+      {"SHOW DATABASES", "INFORMATION_SCHEMA\ndfs.tmp\nshop\n"},
+      {"show schemas like 'd%';", "dfs.tmp\n"},
+      {"CREATE TABLE fruit(name CHARACTER VARYING(10), price DECIMAL TEXT(5,2), since DATE)", done},
+      {"INSERT INTO fruit VALUES('Apple', '0.50', '2024-01-31'), ('apple', '12.00', NULL)", done},
+      {"SELECT name FROM DRILL.shop.fruit WHERE name LIKE 'a%'", "apple\n"},
+      {"CREATE TABLE dfs.tmp.copy AS SELECT f.*, price > 1 AS dear FROM shop.fruit f -- with its types",
+       done},
+      {"SELECT * FROM `DRILL`.`dfs.tmp`.copy WHERE copy.since IS NOT NULL", "Apple|0.50|2024-01-31|0\n"},
+      {"DESCRIBE dfs.tmp.copy",
+       "name|CHARACTER VARYING|YES\nprice|DECIMAL|YES\nsince|DATE|YES\ndear|BIGINT|YES\n"},
+      {"DESCRIBE fruit price", "price|DECIMAL|YES\n"},
+      {"DESCRIBE vegetable", "Error 1: no such table: shop.vegetable"},
+      {"CREATE OR REPLACE VIEW cheap AS SELECT name FROM shop.fruit WHERE CAST(price AS DOUBLE) < 1", done},
+      {"CREATE OR REPLACE VIEW cheap AS SELECT wrong FROM", "Error 1: incomplete input"},
+      {"SELECT * FROM cheap", "Apple\n"},
+      {"SHOW TABLES", "shop|cheap\nshop|fruit\n"},
+      {"SHOW TABLES IN dfs.tmp", "dfs.tmp|copy\n"},
+      {"SELECT name, isFile FROM INFORMATION_SCHEMA.FILES WHERE name LIKE 'shop%'", "shop.db|1\n"},
+      {"USE DRILL.`dfs.tmp`", "1|Default schema changed to [dfs.tmp].\n"},
+      {"SELECT count(*) FROM copy", "2\n"},
+      {"USE nowhere", "Error 1: There is no schema \"nowhere\", only: INFORMATION_SCHEMA, dfs.tmp, shop."},
+      {"ALTER SESSION SET `store.format` = 'csv'",
+       "1|Accepted without effect: embedded databases have no options and no caches.\n"},
+      {"DELETE FROM copy LIMIT 0", done},
+      {"SELECT count(*) FROM copy", "2\n"},
+      {"DROP TABLE copy", done},
+      {"SELECT * FROM copy", "Error 1: no such table: copy"},
+      {"INSERT INTO shop.fruit VALUES('Banana', 'cheap', NULL)", done},
+      {"SELECT price FROM shop.fruit",
+       "Error 1: The column \"price\" is of the type DECIMAL and can't hold \"cheap\". CAST(... AS VARCHAR) "
+       "reads it as "
+       "text."},
+      {"BEGIN", "Error 1: Every statement runs on its own: there are no transactions, ATTACH or PRAGMA."},
+      {"DELETE FROM INFORMATION_SCHEMA.`TABLES`", "Error 1: INFORMATION_SCHEMA can only be read."},
+      {"CREATE TEMPORARY TABLE t(a)", "Error 1: There are no temporary tables: create it in a schema."},
+      {"SELECT 1; DROP TABLE shop.fruit",
+       "Error 1: Only one statement can run at a time; there is another after the semicolon."},
+      {"SELECT 1; -- done", "1\n"},
+      // As the driver asks.
+      {"SELECT `name`, CAST(`since`AS VARCHAR) AS `since` FROM (SELECT name, since FROM shop.fruit LIMIT 1)",
+       "Apple|2024-01-31\n"},
+      {"select TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE from INFORMATION_SCHEMA.`TABLES` WHERE "
+       "TABLE_SCHEMA LIKE 'sh\\op' ESCAPE '\\' AND  ( TABLE_TYPE = 'VIEW' ) ORDER BY TABLE_TYPE, "
+       "TABLE_CATALOG, "
+       "TABLE_SCHEMA, TABLE_NAME",
+       "DRILL|shop|cheap|VIEW\n"},
+  };
+  for (const auto& one : cases) EXPECT_EQ(Ask(client, one.sql), one.answer) << one.sql;
+}
+
+TEST_F(Server, ANameWithoutASchemaNeedsACurrentOne) {
+  ASSERT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
+  EXPECT_EQ(Ask(client, "CREATE TABLE lost(a)"),
+            "Error 1: Write the name as schema.table, or choose a schema with USE first.");
+}
+
+TEST_F(Server, TheLogHasStatementsButNoSecrets) {
+  const std::filesystem::path file = folder / "client.log";
+  DrillClient::initLogging(file.c_str(), 0);
+  ASSERT_EQ(connect("local=embedded:1", {{"userName", "ada"}, {"password", "Hidden7"}}),
+            ConnectionStatus::Success);
+  Ask(client, "SELECT 'logged'");
+  client.close();
+  DrillClient::initLogging(nullptr, 6);
+  std::stringstream text;
+  text << std::ifstream(file).rdbuf();
+  EXPECT_NE(text.str().find("SELECT 'logged'"), std::string::npos) << text.str();
+  EXPECT_EQ(text.str().find("Hidden7"), std::string::npos) << text.str();
+}
+
+// Sends a metadata request and puts one line for each record.
+template <class Record>
+std::string List(DrillClient& client, std::function<void(MetadataListener<Record>, void*, QueryHandle*)> send,
+                 std::string (*line)(const Record&)) {
+  struct Answer {
+    std::promise<std::string> text;
+    std::string (*line)(const Record&);
+    QueryHandle handle;
+  } answer{{}, line, nullptr};
+  const auto listen = [](void* context, const std::vector<Record>* records, const DrillClientError* error) {
+    Answer& answer = *static_cast<Answer*>(context);
+    std::string text = error == nullptr ? "" : error->msg;
+    if (records != nullptr && DrillClient::getQueryStatus(answer.handle) == QRY_SUCCESS) {
+      for (const Record& record : *records) text += answer.line(record) + "\n";
+    }
+    answer.text.set_value(text);  // throws when it is called a second time
+    return QRY_SUCCESS;
+  };
+  send(listen, &answer, &answer.handle);
+  const std::string text = answer.text.get_future().get();
+  client.freeQueryResources(answer.handle);
+  return text;
+}
+
+TEST_F(Server, ListsWhatPatternsSelect) {
+  ASSERT_EQ(connect("local=embedded:1", {{"serverVersion", "1.8.3"}}), ConnectionStatus::Success);
+  Ask(client, "CREATE TABLE shop.a_b(id INTEGER NOT NULL, price DECIMAL TEXT(9,2) DEFAULT 1)");
+  Ask(client, "CREATE TABLE shop.axb(name CHARACTER VARYING(20))");
+  Ask(client, "CREATE VIEW shop.av AS SELECT 1 AS one");
+  Metadata* const metadata = client.getMetadata();
+  ASSERT_NE(metadata, nullptr);
+  EXPECT_EQ(metadata->getServerInfo().minorVersion, 8u);
+  EXPECT_EQ(metadata->getServerInfo().patchVersion, 3u);
+
+  EXPECT_EQ(List<meta::CatalogMetadata>(
+                client, [&](auto... call) { metadata->getCatalogs("%", call...); },
+                [](const meta::CatalogMetadata& record) { return record.catalogName; }),
+            "DRILL\n");
+  EXPECT_EQ(
+      List<meta::SchemaMetadata>(
+          client, [&](auto... call) { metadata->getSchemas("DRILL", "%s%", call...); },
+          [](const meta::SchemaMetadata& record) { return record.schemaName + " " + *record.mutability; }),
+      "dfs.tmp YES\nshop YES\n");
+
+  const auto tables = [&](const std::string& pattern, const std::vector<std::string>* types) {
+    return List<meta::TableMetadata>(
+        client, [&](auto... call) { metadata->getTables("%", "shop", pattern, types, call...); },
+        [](const meta::TableMetadata& record) { return record.tableName + " " + *record.type; });
+  };
+  const std::vector<std::string> views{"VIEW", "SYSTEM_TABLE"};
+  EXPECT_EQ(tables("a_b", nullptr), "a_b TABLE\naxb TABLE\n");
+  EXPECT_EQ(tables("a\\_b", nullptr), "a_b TABLE\n");
+  EXPECT_EQ(tables("A%", nullptr), "");
+  EXPECT_EQ(tables("%", &views), "av VIEW\n");
+
+  EXPECT_EQ(List<meta::ColumnMetadata>(
+                client, [&](auto... call) { metadata->getColumns("%", "%", "a_b", "%", call...); },
+                [](const meta::ColumnMetadata& record) {
+                  return std::to_string(*record.ordinalPosition) + " " + record.columnName + " " +
+                         *record.dataType + (*record.isNullable ? "?" : "") + " " +
+                         std::to_string(*record.columnSize) + "," +
+                         std::to_string(record.numericScale.value_or(-1)) + " " +
+                         record.defaultValue.value_or("none");
+                }),
+            "1 id INTEGER 10,0 none\n2 price DECIMAL? 9,2 1\n1 name CHARACTER VARYING? 20,-1 none\n");
+
+  client.close();
+  EXPECT_EQ(tables("%", nullptr), "[30001] There is no connection.");
+  client.freeMetadata(metadata);
+}
+
+}  // namespace
+}  // namespace Drill
