@@ -62,6 +62,7 @@ bool IsHostWithoutAsync() {
 }  // namespace
 
 DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
+  // From the settings, which the product has named by now.
   kovra_wstring::InitializeAnsiEncoding();
   SetProperty(DSI_DRIVER_CHAR_ENCODING,
               AttributeData(static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding())));
