@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <functional>
-#include <span>
+#include <iterator>
 
 #include "DSI/DSIProperties.h"
 #include "ODBC/ODBCTypes.h"
@@ -70,9 +70,10 @@ static_assert(std::ranges::is_sorted(kConnection, std::less{}, &AttributeInfo::i
 }  // namespace AttributeTables
 
 // Null when the table doesn't have the attribute.
-constexpr const AttributeInfo* FindAttribute(std::span<const AttributeInfo> table, SQLINTEGER id) {
-  const auto entry = std::ranges::lower_bound(table, id, std::less{}, &AttributeInfo::id);
-  return entry != table.end() && entry->id == id ? &*entry : nullptr;
+template <class Info, std::size_t kSize>
+constexpr const Info* FindAttribute(const Info (&table)[kSize], SQLINTEGER id) {
+  const auto entry = std::ranges::lower_bound(table, id, std::less{}, &Info::id);
+  return entry != std::end(table) && entry->id == id ? entry : nullptr;
 }
 
 }  // namespace Kovra::ODBC

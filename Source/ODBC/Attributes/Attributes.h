@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <vector>
 
 #include "ODBC/CInterface/Arguments.h"
 #include "ODBC/ODBCTypes.h"
@@ -22,22 +21,9 @@ class Attributes {
   virtual AttributeData GetAttribute(SQLINTEGER attribute) const = 0;
   virtual void SetAttribute(SQLINTEGER attribute, const ValueIn& value) = 0;
 
-  // A listener gets every attribute that is set here, in the order of registration and under this object's
-  // lock. It must take back its registration before it dies.
-  void RegisterListener(Attributes& listener);
-  void UnregisterListener(Attributes& listener);
-
  protected:
-  virtual void OnAttributeChanged(SQLINTEGER attribute, const ValueIn& value) {
-    SetAttribute(attribute, value);
-  }
-  void NotifyListeners(SQLINTEGER attribute, const ValueIn& value);
-
-  mutable std::recursive_mutex m_lock;  // guards everything below
-  std::map<SQLINTEGER, AttributeData> m_values;
-
- private:
-  std::vector<Attributes*> m_listeners;
+  mutable std::mutex m_lock;
+  std::map<SQLINTEGER, AttributeData> m_values;  // guarded by m_lock
 };
 
 }  // namespace Kovra::ODBC

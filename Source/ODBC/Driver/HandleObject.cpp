@@ -27,6 +27,13 @@ void HandleObject::LogEntrance(const char* function) {
   m_log.LogFunctionEntrance("Kovra::ODBC", GetClassName(m_type), function);
 }
 
+void HandleObject::LogSubject(const char* function, const char* kind, const char* name,
+                              std::int32_t id) const {
+  if (!name) name = "unknown";
+  KOVRA_TRACE(3, "%s: %s (%d)", kind, name, id);
+  m_log.Log(LogLevel::Info, "Kovra::ODBC", GetClassName(m_type), function, "%s: %s (%d)", kind, name, id);
+}
+
 SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
   try {
     throw;

@@ -90,10 +90,8 @@ SQLRETURN Environment::SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value)
 }
 
 void Environment::LogAttribute(const char* function, SQLINTEGER attribute) const {
-  if (!GetLog().IsOn(LogLevel::Info)) return;
   const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
-  GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Environment", function, "Attribute: %s (%d)",
-               info ? info->name : "Unknown Attribute", attribute);
+  LogSubject(function, "Attribute", info ? info->name : nullptr, attribute);
 }
 
 void Environment::BeginTransaction(const Connection& connection) {

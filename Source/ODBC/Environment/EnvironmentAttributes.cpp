@@ -59,7 +59,6 @@ void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& va
     m_values[attribute] = std::move(data);
   }
   if (attribute == SQL_ATTR_ODBC_VERSION) m_isVersionSet = true;
-  NotifyListeners(attribute, value);
 }
 
 }  // namespace Kovra::ODBC

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <limits>
+
+#include "ODBC/Attributes/AttributeInfo.h"
+
+namespace Kovra::ODBC {
+
+// What there is to know of an attribute of a statement.
+struct StatementAttributeInfo {
+  enum class Home {
+    Stored,    // by the ODBC layer itself
+    Property,  // of the data source's statement
+    Handle,    // of a descriptor
+    // A field in the header of that descriptor:
+    AppRowDesc,
+    AppParamDesc,
+    ImpRowDesc,
+    ImpParamDesc,
+  };
+
+  SQLINTEGER id;
+  const char* name;
+  AttributeData::Type type;
+  Home home;
+  std::int32_t field = 0;  // the property's number, or that of the descriptor's field
+  AttributeInfo::Access access = AttributeInfo::Access::ReadWrite;
+
+  // Of values that the ODBC layer keeps: the first one, and those that may be set. The first one needn't be
+  // among them.
+  std::uint64_t initialValue = 0;
+  std::uint64_t lowestValue = 0;
+  std::uint64_t highestValue = 0;
+
+  bool IsSupportedValue(std::uint64_t value) const {
+    return home != Home::Stored || (value >= lowestValue && value <= highestValue);
+  }
+  // Whether statements take it over from their connection.
+  bool IsInherited() const {
+    return (home == Home::Stored || home == Home::Property) && access == AttributeInfo::Access::ReadWrite;
+  }
+};
+
+namespace AttributeTables {
+
+using enum StatementAttributeInfo::Home;
+
+inline constexpr std::uint64_t kAnyNumber = std::numeric_limits<std::uint64_t>::max();
+
+inline constexpr StatementAttributeInfo kStatement[] = {
+    {SQL_ATTR_CURSOR_SENSITIVITY, "SQL_ATTR_CURSOR_SENSITIVITY", UIntNative, Stored, 0, ReadWrite,
+     SQL_UNSPECIFIED, SQL_INSENSITIVE, SQL_INSENSITIVE},
+    {SQL_ATTR_CURSOR_SCROLLABLE, "SQL_ATTR_CURSOR_SCROLLABLE", UIntNative, Stored},
+    {SQL_ATTR_QUERY_TIMEOUT, "SQL_ATTR_QUERY_TIMEOUT", UIntNative, Property, DSI::DSI_STMT_QUERY_TIMEOUT},
+    {SQL_ATTR_MAX_ROWS, "SQL_ATTR_MAX_ROWS", UIntNative, Property, DSI::DSI_STMT_MAX_ROWS},
+    {SQL_ATTR_NOSCAN, "SQL_ATTR_NOSCAN", UIntNative, Property, DSI::DSI_STMT_NOSCAN},
+    {SQL_ATTR_MAX_LENGTH, "SQL_ATTR_MAX_LENGTH", UIntNative, Property, DSI::DSI_STMT_MAX_LENGTH},
+    {SQL_ATTR_ASYNC_ENABLE, "SQL_ATTR_ASYNC_ENABLE", UIntNative, Stored, 0, ReadWrite, SQL_ASYNC_ENABLE_OFF,
+     SQL_ASYNC_ENABLE_OFF, SQL_ASYNC_ENABLE_ON},
+    {SQL_ATTR_ROW_BIND_TYPE, "SQL_ATTR_ROW_BIND_TYPE", UIntNative, AppRowDesc, SQL_DESC_BIND_TYPE},
+    {SQL_ATTR_CURSOR_TYPE, "SQL_ATTR_CURSOR_TYPE", UIntNative, Stored},
+    {SQL_ATTR_CONCURRENCY, "SQL_ATTR_CONCURRENCY", UIntNative, Stored, 0, ReadWrite, SQL_CONCUR_READ_ONLY,
+     SQL_CONCUR_READ_ONLY, SQL_CONCUR_READ_ONLY},
+    {SQL_ROWSET_SIZE, "SQL_ROWSET_SIZE", UIntNative, Stored, 0, ReadWrite, 1, 0, kAnyNumber},
+    {SQL_ATTR_RETRIEVE_DATA, "SQL_ATTR_RETRIEVE_DATA", UIntNative, Property, DSI::DSI_STMT_RETRIEVE_DATA},
+    {SQL_ATTR_USE_BOOKMARKS, "SQL_ATTR_USE_BOOKMARKS", UIntNative, Stored},
+    {SQL_ATTR_ROW_NUMBER, "SQL_ATTR_ROW_NUMBER", UIntNative, Stored, 0, ReadOnly},
+    {SQL_ATTR_ENABLE_AUTO_IPD, "SQL_ATTR_ENABLE_AUTO_IPD", UIntNative, Stored, 0, ReadWrite, SQL_FALSE,
+     SQL_FALSE, SQL_TRUE},
+    {SQL_ATTR_PARAM_BIND_OFFSET_PTR, "SQL_ATTR_PARAM_BIND_OFFSET_PTR", Pointer, AppParamDesc,
+     SQL_DESC_BIND_OFFSET_PTR},
+    {SQL_ATTR_PARAM_BIND_TYPE, "SQL_ATTR_PARAM_BIND_TYPE", UIntNative, AppParamDesc, SQL_DESC_BIND_TYPE},
+    {SQL_ATTR_PARAM_OPERATION_PTR, "SQL_ATTR_PARAM_OPERATION_PTR", Pointer, AppParamDesc,
+     SQL_DESC_ARRAY_STATUS_PTR},
+    {SQL_ATTR_PARAM_STATUS_PTR, "SQL_ATTR_PARAM_STATUS_PTR", Pointer, ImpParamDesc,
+     SQL_DESC_ARRAY_STATUS_PTR},
+    {SQL_ATTR_PARAMS_PROCESSED_PTR, "SQL_ATTR_PARAMS_PROCESSED_PTR", Pointer, ImpParamDesc,
+     SQL_DESC_ROWS_PROCESSED_PTR},
+    {SQL_ATTR_PARAMSET_SIZE, "SQL_ATTR_PARAMSET_SIZE", UIntNative, AppParamDesc, SQL_DESC_ARRAY_SIZE},
+    {SQL_ATTR_ROW_BIND_OFFSET_PTR, "SQL_ATTR_ROW_BIND_OFFSET_PTR", Pointer, AppRowDesc,
+     SQL_DESC_BIND_OFFSET_PTR},
+    {SQL_ATTR_ROW_OPERATION_PTR, "SQL_ATTR_ROW_OPERATION_PTR", Pointer, AppRowDesc,
+     SQL_DESC_ARRAY_STATUS_PTR},
+    {SQL_ATTR_ROW_STATUS_PTR, "SQL_ATTR_ROW_STATUS_PTR", Pointer, ImpRowDesc, SQL_DESC_ARRAY_STATUS_PTR},
+    {SQL_ATTR_ROWS_FETCHED_PTR, "SQL_ATTR_ROWS_FETCHED_PTR", Pointer, ImpRowDesc,
+     SQL_DESC_ROWS_PROCESSED_PTR},
+    {SQL_ATTR_ROW_ARRAY_SIZE, "SQL_ATTR_ROW_ARRAY_SIZE", UIntNative, AppRowDesc, SQL_DESC_ARRAY_SIZE},
+    {SQL_ATTR_APP_ROW_DESC, "SQL_ATTR_APP_ROW_DESC", Pointer, Handle},
+    {SQL_ATTR_APP_PARAM_DESC, "SQL_ATTR_APP_PARAM_DESC", Pointer, Handle},
+    {SQL_ATTR_IMP_ROW_DESC, "SQL_ATTR_IMP_ROW_DESC", Pointer, Handle, 0, ReadOnly},
+    {SQL_ATTR_IMP_PARAM_DESC, "SQL_ATTR_IMP_PARAM_DESC", Pointer, Handle, 0, ReadOnly},
+    {SQL_ATTR_METADATA_ID, "SQL_ATTR_METADATA_ID", UIntNative, Stored, 0, ReadWrite, SQL_FALSE, SQL_FALSE,
+     SQL_TRUE},
+};
+static_assert(std::size(kStatement) == 31);
+static_assert(std::ranges::is_sorted(kStatement, std::less{}, &StatementAttributeInfo::id));
+
+}  // namespace AttributeTables
+
+}  // namespace Kovra::ODBC
