@@ -1,60 +1,359 @@
 #include "ODBC/Connection/Connection.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "DSI/DSIProperties.h"
 #include "ODBC/Attributes/InfoTypes.h"
+#include "ODBC/Attributes/StatementAttributeInfo.h"
+#include "ODBC/Connection/SupportedFunctions.h"
+#include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
 
 namespace Kovra::ODBC {
+
+using namespace ConnectionFunctions;
 
 Connection::Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection)
     : HandleObject(kHandleType, environment->GetDriver(), connection->GetDriverLog()),
       m_environment(std::move(environment)),
-      m_connection(std::move(connection)) {
+      m_connection(std::move(connection)),
+      m_transactions(*this),
+      m_attributes(*this),
+      m_ansiEncoding(kovra_wstring::GetAnsiEncoding()),
+      m_connector(*m_connection, GetDriver(), GetDiagManager()) {
   m_connection->RegisterWarningListener(&GetDiagManager());
+  m_connection->SetTransactionStateListener(&m_transactions);
   GetDiagManager().SetODBCVersion(m_environment->GetDiagManager().GetODBCVersion());
 }
 
-Connection::~Connection() = default;
+Connection::~Connection() { Close(); }
 
-void Connection::Close() noexcept {}
-
-SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT, SQLHANDLE*) { return NotImplemented("SQLAllocHandle"); }
-void Connection::SQLFreeHandle(HandleObject&) {
-  KOVRA_THROW(
-      ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"SQLFreeHandle"}));
-}
-SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring&, const TextOut&) {
-  return NotImplemented("SQLBrowseConnect");
-}
-SQLRETURN Connection::SQLConnectW(const kovra_wstring&, const kovra_wstring&, const kovra_wstring&) {
-  return NotImplemented("SQLConnect");
-}
-SQLRETURN Connection::SQLDriverConnectW(SQLHWND, const kovra_wstring&, const TextOut&, SQLUSMALLINT) {
-  return NotImplemented("SQLDriverConnect");
-}
-SQLRETURN Connection::SQLDisconnect() { return NotImplemented("SQLDisconnect"); }
-SQLRETURN Connection::SQLEndTran(SQLSMALLINT, SQLSMALLINT) { return NotImplemented("SQLEndTran"); }
-SQLRETURN Connection::SQLExecDirectW(Statement&, const kovra_wstring&) {
-  return NotImplemented("SQLExecDirect");
-}
-SQLRETURN Connection::SQLExecute(Statement&) { return NotImplemented("SQLExecute"); }
-SQLRETURN Connection::ExecuteCatalogFunction(Statement&, DSI::CatalogFunction, const std::vector<Variant>&) {
-  return NotImplemented("ExecuteCatalogFunction");
-}
-SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER, const ValueOut&) {
-  return NotImplemented("SQLGetConnectAttr");
-}
-SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER, const ValueIn&) {
-  return NotImplemented("SQLSetConnectAttr");
-}
-SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT, SQLUSMALLINT*) {
-  return NotImplemented("SQLGetFunctions");
-}
-SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT, const ValueOut&) { return NotImplemented("SQLGetInfo"); }
-SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring&, const TextOut&) {
-  return NotImplemented("SQLNativeSql");
+void Connection::Close() noexcept {
+  try {
+    const std::lock_guard lock(m_connectionLock);
+    m_isClosed = true;
+    m_transactions.AbandonTransaction();
+    if (GetCurrentState() != ConnectionState::Allocated) Disconnect();
+  } catch (...) {
+    ErrorException::LogCurrentException(&GetLog(), "Kovra::ODBC", "Connection", "Close");
+  }
 }
 
-bool Connection::IsInTransaction() const { return false; }
+void Connection::Disconnect() {
+  std::vector<std::shared_ptr<Statement>> statements;
+  std::vector<std::shared_ptr<Descriptor>> descriptors;
+  {
+    const std::lock_guard lock(m_childrenLock);
+    m_isConnected = false;
+    statements.swap(m_statements);
+    descriptors.swap(m_descriptors);
+    m_cursorNames.clear();
+  }
+  for (const auto& statement : statements) {
+    HandleMap::Unregister(statement->GetHandle());
+    statement->Close();
+  }
+  for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
+  m_connector.EndBrowsing();
+  m_connection->Disconnect();
+  m_connection->SetProperty(DSI::DSI_CONN_CONNECTION_STRING, AttributeData(kovra_wstring(u"")));
+}
+
+ConnectionState Connection::GetCurrentState() const {
+  if (m_isConnected) return ConnectionState::Connected;
+  return m_connector.IsBrowsing() ? ConnectionState::Browsing : ConnectionState::Allocated;
+}
+
+// Runs a function of the connection if its state allows it.
+template <class Body>
+SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, Body&& body) {
+  return Run(function.name, m_connectionLock, [&] {
+    function.CheckAllowed(GetCurrentState());
+    return body();
+  });
+}
+
+// Connecting
+
+template <class Body>
+SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& connect) {
+  return RunIfAllowed(function, [&]() -> SQLRETURN {
+    if (m_isClosed) return SQL_INVALID_HANDLE;
+    // The settings decide on these two even if connecting fails, and its diagnostics depend on them.
+    const auto followSettings = [&] {
+      m_ansiEncoding =
+          static_cast<EncodingType>(m_connection->GetProperty(DSI::DSI_CONN_ANSI_ENCODING).GetInt16Value());
+      GetDiagManager().SetLocale(m_connection->GetLocale());
+    };
+    try {
+      const SQLRETURN result = connect();
+      if (SQL_SUCCEEDED(result)) {
+        if (std::exchange(m_isAutoCommitOffDelayed, false) && IsTransactionSupported())
+          m_attributes.SetAttribute(SQL_ATTR_AUTOCOMMIT, ValueIn(TextForm::Wide, nullptr, SQL_IS_UINTEGER));
+        m_isConnected = true;
+      }
+      followSettings();
+      return result;
+    } catch (...) {
+      followSettings();
+      throw;
+    }
+  });
+}
+
+SQLRETURN Connection::SQLConnectW(const kovra_wstring& dataSource, const kovra_wstring& user,
+                                  const kovra_wstring& password) {
+  return RunConnect(kConnect, [&] { return m_connector.Connect(dataSource, user, password); });
+}
+
+SQLRETURN Connection::SQLDriverConnectW(SQLHWND window, const kovra_wstring& connectionString,
+                                        const TextOut& output, SQLUSMALLINT completion) {
+  return RunConnect(kDriverConnect,
+                    [&] { return m_connector.DriverConnect(window, connectionString, output, completion); });
+}
+
+SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, const TextOut& output) {
+  return RunConnect(kBrowseConnect, [&] { return m_connector.BrowseConnect(connectionString, output); });
+}
+
+SQLRETURN Connection::SQLDisconnect() {
+  return RunIfAllowed(kDisconnect, [&] {
+    if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
+      KOVRA_THROW(ErrorException(DIAG_25000, COMPONENT_ODBC, u"OutstandingTransDuringDisconn"));
+    m_transactions.AbandonTransaction();
+    Disconnect();
+  });
+}
+
+// Statements and descriptors
+
+std::unique_lock<std::recursive_mutex> Connection::LockForStatement() {
+  std::unique_lock lock(m_connectionLock, std::defer_lock);
+  if (!GetDriver().DoStatementsLockAlone()) lock.lock();
+  return lock;
+}
+
+template <class T>
+void Connection::AddChild(std::vector<std::shared_ptr<T>>& children, const std::shared_ptr<T>& child) {
+  const std::lock_guard lock(m_childrenLock);
+  CheckConnected();  // it may have ended while the child was made
+  children.push_back(child);
+}
+
+template <class T>
+std::shared_ptr<T> Connection::RemoveChild(std::vector<std::shared_ptr<T>>& children,
+                                           const HandleObject& child) {
+  const std::lock_guard lock(m_childrenLock);
+  const auto entry = std::ranges::find(children, &child, &std::shared_ptr<T>::get);
+  if (entry == children.end()) return nullptr;
+  std::shared_ptr<T> removed = std::move(*entry);
+  children.erase(entry);
+  return removed;
+}
+
+void Connection::CheckConnected() const {
+  if (!m_isConnected) KOVRA_THROW(ErrorException(DIAG_08003, COMPONENT_ODBC, u"NoEstConn"));
+}
+
+SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
+  return Run("SQLAllocHandle", [&] {
+    if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    const auto lock = LockForStatement();
+    CheckConnected();
+    auto self = std::static_pointer_cast<Connection>(shared_from_this());
+    if (handleType == SQL_HANDLE_STMT) {
+      const auto statement = HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement());
+      AddChild(m_statements, statement);
+      *output = statement->GetHandle();
+    } else {
+      const auto descriptor = HandleMap::Create<Descriptor>(std::move(self), GetLog());
+      AddChild(m_descriptors, descriptor);
+      *output = descriptor->GetHandle();
+    }
+  });
+}
+
+void Connection::SQLFreeHandle(HandleObject& object) {
+  const auto lock = LockForStatement();
+  if (object.GetHandleType() == SQL_HANDLE_STMT) {
+    const auto statement = RemoveChild(m_statements, object);
+    if (!statement) KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));
+    statement->Close();
+    const std::lock_guard childrenLock(m_childrenLock);
+    m_cursorNames.erase(statement.get());
+  } else {
+    const auto descriptor = RemoveChild(m_descriptors, object);
+    if (!descriptor) KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"FreeImplicitAppDesc"));
+    for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
+  }
+}
+
+std::vector<std::shared_ptr<Statement>> Connection::GetStatements() const {
+  const std::lock_guard lock(m_childrenLock);
+  return m_statements;
+}
+
+bool Connection::HasOpenCursors() const {
+  return std::ranges::any_of(GetStatements(), &Statement::IsInCursorState);
+}
+
+kovra_wstring Connection::GetCursorName(const Statement& statement) const {
+  const std::lock_guard lock(m_childrenLock);
+  const auto entry = m_cursorNames.find(&statement);
+  if (entry != m_cursorNames.end()) return entry->second;
+  return "SQL_CUR" + std::to_string(reinterpret_cast<std::uintptr_t>(statement.GetHandle()));
+}
+
+void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {
+  if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR"))
+    KOVRA_THROW(
+        ErrorException(DIAG_INVALID_CURSOR_NAME, COMPONENT_ODBC, u"CursorNameBeginWithReservedPrefix"));
+  const std::uint16_t longest = GetInfoValue(SQL_MAX_CURSOR_NAME_LEN).GetUInt16Value();
+  if (longest > 0 && name.GetLength() > longest)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_NAME, COMPONENT_ODBC, u"CursorNameTooLong"));
+
+  const std::lock_guard lock(m_childrenLock);
+  for (const auto& [other, otherName] : m_cursorNames) {
+    if (other != &statement && otherName == name)
+      KOVRA_THROW(ErrorException(DIAG_DUPLICATE_CURSOR_NAME, COMPONENT_ODBC, u"DuplicateCursorName"));
+  }
+  m_cursorNames[&statement] = name;
+}
+
+// Executing and transactions
+
+void Connection::BeginTransaction() {
+  if (m_transactions.IsInTransaction() || m_transactions.IsAutoCommit()) return;  // waits for nobody
+  const std::lock_guard lock(m_connectionLock);
+  m_transactions.BeginTransaction();
+}
+
+template <class Body>
+SQLRETURN Connection::RunExecution(const char* function, Statement& statement, Body&& execute) {
+  return Run(function, m_connectionLock, [&]() -> SQLRETURN {
+    if (!m_isConnected) return SQL_INVALID_HANDLE;  // freed with its connection while it waited
+    try {
+      m_transactions.BeginTransaction();
+    } catch (...) {
+      statement.GetDiagManager().Clear();
+      return statement.PostCurrentException(function);
+    }
+    const SQLRETURN result = execute();
+    m_transactions.NotifyStatements();
+    return result;
+  });
+}
+
+SQLRETURN Connection::SQLExecDirectW(Statement& statement, const kovra_wstring& text) {
+  return RunExecution("SQLExecDirect", statement, [&] { return statement.SQLExecDirectW(text); });
+}
+
+SQLRETURN Connection::SQLExecute(Statement& statement) {
+  return RunExecution("SQLExecute", statement, [&] { return statement.SQLExecute(); });
+}
+
+SQLRETURN Connection::ExecuteCatalogFunction(Statement& statement, DSI::CatalogFunction function,
+                                             const std::vector<Variant>& arguments) {
+  return RunExecution("ExecuteCatalogFunction", statement,
+                      [&] { return statement.ExecuteCatalogFunction(function, arguments); });
+}
+
+SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
+  return Run("SQLEndTran", m_connectionLock, [&] {
+    if (!m_transactions.IsInTransaction()) return;
+    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
+      KOVRA_THROW(ErrorException(DIAG_INVALID_TRANSACTION_OPCODE, COMPONENT_ODBC, u"InvalidTransType"));
+    m_transactions.EndTransaction(completionType);
+
+    // Cursors that outlive the transactions of an environment need a new one at once.
+    const SQLUSMALLINT behavior =
+        completionType == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR : SQL_CURSOR_ROLLBACK_BEHAVIOR;
+    if (handleType == SQL_HANDLE_ENV && !GetStatements().empty() &&
+        GetInfoValue(behavior).GetUInt16Value() == SQL_CB_PRESERVE)
+      m_transactions.BeginTransaction();
+  });
+}
+
+// Attributes
+
+SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value) {
+  return RunIfAllowed(kGetConnectAttr, [&] {
+    LogAttribute(kGetConnectAttr.name, attribute);
+    value.WriteData(m_attributes.GetAttribute(attribute), GetDiagManager());
+  });
+}
+
+SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value) {
+  return RunIfAllowed(kSetConnectAttr, [&] {
+    LogAttribute(kSetConnectAttr.name, attribute);
+    CheckAttributeCanBeSet(attribute);
+    if (attribute == SQL_ATTR_AUTOCOMMIT && !PrepareAutoCommit(value.GetNumber<SQLUINTEGER>())) return;
+    m_attributes.SetAttribute(attribute, value);
+  });
+}
+
+void Connection::LogAttribute(const char* function, SQLINTEGER attribute) const {
+  const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
+  const StatementAttributeInfo* statementInfo = FindAttribute(AttributeTables::kStatement, attribute);
+  LogSubject(function, "Attribute",
+             info            ? info->name
+             : statementInfo ? statementInfo->name
+                             : nullptr,
+             attribute);
+}
+
+void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {
+  if (std::ranges::any_of(GetStatements(), &Statement::IsInNeedDataState))
+    KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+  const auto refuseIf = [](bool isRefused, DiagState state, const char16_t* key) {
+    if (isRefused) KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key));
+  };
+  switch (attribute) {
+    case SQL_ATTR_TRANSLATE_LIB:
+    case SQL_ATTR_TRANSLATE_OPTION:
+      return CheckConnected();
+    case SQL_ATTR_PACKET_SIZE:
+      return refuseIf(m_isConnected, DIAG_HY011, u"AttrCantBeSetNow");
+    case SQL_ATTR_TXN_ISOLATION:
+      return refuseIf(IsInTransaction() || (m_transactions.IsAutoCommit() && HasOpenCursors()), DIAG_HY011,
+                      u"AttrCantBeSetNow");
+    case SQL_ATTR_CURRENT_CATALOG:
+      return refuseIf(HasOpenCursors(), DIAG_INVALID_CURSOR_STATE, u"InvalidCursorStateSetCatalog");
+  }
+}
+
+bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
+  m_isAutoCommitOffDelayed = false;
+  if (value == SQL_AUTOCOMMIT_ON) m_transactions.EndTransaction(SQL_COMMIT);
+  if (value != SQL_AUTOCOMMIT_OFF || IsTransactionSupported()) return true;
+
+  Driver& driver = GetDriver();
+  if (!m_isConnected) {
+    m_isAutoCommitOffDelayed =
+        driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT).GetUIntNativeValue() != 1;
+  } else if (GetInfoValue(SQL_DATA_SOURCE_READ_ONLY).GetWStringValue() == u"Y" ||
+             driver.GetSemantics().IgnoresTransactions(*m_connection)) {
+    return false;
+  }
+  KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"TransNotSupported"));
+}
+
+// Information
+
+SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) {
+  return Run("SQLGetInfo", m_connectionLock, [&] {
+    const InfoType* info = FindInfoType(infoType);
+    LogSubject("SQLGetInfo", "InfoType", info ? info->name : nullptr, infoType);
+    const AttributeData data = GetInfoValue(infoType);
+    if (info->type == AttributeData::Type::UInt32) {  // some are properties of 64 bits
+      value.WriteNumber(static_cast<SQLUINTEGER>(data.GetUIntNativeValue()));
+    } else {
+      value.WriteData(data, GetDiagManager());
+    }
+  });
+}
 
 AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
   const InfoType* info = FindInfoType(infoType);
@@ -78,6 +377,23 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
       GetDriver().GetDSIDriver().GetProperty(DSI::DSI_DRIVER_FULL_GETDATA).GetInt16Value() == 1;
   return AttributeData(std::uint32_t(
       isFull ? SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BLOCK | SQL_GD_BOUND : SQL_GD_BLOCK));
+}
+
+SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
+  return RunIfAllowed(kGetFunctions, [&] {
+    if (!supported) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    WriteSupportedFunctions(function, supported);
+  });
+}
+
+SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring& text, const TextOut& output) {
+  return RunIfAllowed(kNativeSql, [&] {
+    const kovra_wstring native = m_connection->ToNativeSQL(text);
+    if (GetLog().IsOn(LogLevel::Debug))
+      GetLog().Log(LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
+                   "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());
+    output.Write(native, GetDiagManager());
+  });
 }
 
 }  // namespace Kovra::ODBC

@@ -1,11 +1,17 @@
 #pragma once
 
+#include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 #include "DSI/CatalogFunction.h"
 #include "DSI/IConnection.h"
+#include "ODBC/Connection/ConnectionAttributes.h"
+#include "ODBC/Connection/ConnectionState.h"
+#include "ODBC/Connection/ConnectionTransactionManager.h"
+#include "ODBC/Connection/Connector.h"
 #include "ODBC/Environment/Environment.h"
 #include "ODBC/Task/TaskHost.h"
 #include "Support/AttributeData.h"
@@ -13,9 +19,15 @@
 
 namespace Kovra::ODBC {
 
+class Descriptor;
 class Statement;
 
-// Behind a connection handle.
+// Behind a connection handle: makes the connection, owns its statements and its explicitly allocated
+// descriptors, and is the door through which statements execute.
+//
+// The connection's lock is the first in the order of locks: nobody takes it who holds that of a statement or
+// descriptor. It is held while a function of the connection or an execution runs. Who only looks at the list
+// of statements or at a flag takes a small lock, under which nothing else is called.
 class Connection : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;
@@ -24,7 +36,7 @@ class Connection : public HandleObject, public TaskHost {
   ~Connection() override;
 
   // The handle is being freed: frees the statements and descriptors, which hold the connection, and
-  // disconnects. Never throws.
+  // disconnects. Calls that still wait for the connection find it gone.
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
@@ -50,16 +62,73 @@ class Connection : public HandleObject, public TaskHost {
   SQLRETURN SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value);
   SQLRETURN SQLNativeSqlW(const kovra_wstring& text, const TextOut& output);
 
+  EncodingType GetAnsiEncoding() const override { return m_ansiEncoding; }
   Environment& GetParentEnvironment() const { return *m_environment; }
   DSI::IConnection& GetDSIConnection() const { return *m_connection; }
-  bool IsInTransaction() const;
+  ConnectionAttributes& GetAttributes() { return m_attributes; }
   // What SQLGetInfo answers, as it is kept; throws HY096 for an unknown type.
   AttributeData GetInfoValue(SQLUSMALLINT infoType) const;
+  bool IsTransactionSupported() const {
+    return GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
+  }
+  bool IsInTransaction() const { return m_transactions.IsInTransaction(); }
+
+  // For statements.
+
+  // For functions that don't execute but may change what an execution on the same connection sees, such as
+  // closing a cursor. Holds the connection's lock, or nothing if the data source does without. Take it before
+  // the statement's own lock.
+  std::unique_lock<std::recursive_mutex> LockForStatement();
+  // Begins a transaction if auto-commit is off and none is open, or throws what stands against it. Call it
+  // before taking the statement's own lock.
+  void BeginTransaction();
+
+  // A statement's cursor has the name that the application gave it, or one made from the handle. Throws when
+  // the name is reserved, too long or that of another cursor of the connection.
+  void SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement);
+  kovra_wstring GetCursorName(const Statement& statement) const;
+
+  // Those that exist now. They stay alive while somebody holds them, but may be closed meanwhile.
+  std::vector<std::shared_ptr<Statement>> GetStatements() const;
 
  private:
+  template <class Body>
+  SQLRETURN RunIfAllowed(const ConnectionFunction& function, Body&& body);
+  template <class Body>
+  SQLRETURN RunConnect(const ConnectionFunction& function, Body&& connect);
+  template <class Body>
+  SQLRETURN RunExecution(const char* function, Statement& statement, Body&& execute);
+  ConnectionState GetCurrentState() const;
+  void CheckConnected() const;
+  void Disconnect();
+
+  template <class T>
+  void AddChild(std::vector<std::shared_ptr<T>>& children, const std::shared_ptr<T>& child);
+  template <class T>
+  std::shared_ptr<T> RemoveChild(std::vector<std::shared_ptr<T>>& children, const HandleObject& child);
+  bool HasOpenCursors() const;
+
+  void LogAttribute(const char* function, SQLINTEGER attribute) const;
+  void CheckAttributeCanBeSet(SQLINTEGER attribute) const;
+  // False when the request shall succeed without any effect.
+  bool PrepareAutoCommit(SQLUINTEGER value);
+
   const std::shared_ptr<Environment> m_environment;
-  const std::unique_ptr<DSI::IConnection> m_connection;
+  const std::unique_ptr<DSI::IConnection> m_connection;  // the others use it and die before it
+  ConnectionTransactionManager m_transactions;
+  ConnectionAttributes m_attributes;
+  std::atomic<EncodingType> m_ansiEncoding;
+
   std::recursive_mutex m_connectionLock;
+  Connector m_connector;                  // guarded by m_connectionLock, as the next two
+  bool m_isAutoCommitOffDelayed = false;  // asked for before it was known whether there are transactions
+  bool m_isClosed = false;
+
+  std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock
+  mutable std::mutex m_childrenLock;        // guards everything below; nothing else is called under it
+  std::vector<std::shared_ptr<Statement>> m_statements;
+  std::vector<std::shared_ptr<Descriptor>> m_descriptors;
+  std::map<const Statement*, kovra_wstring> m_cursorNames;  // those that the application chose
 };
 
 }  // namespace Kovra::ODBC

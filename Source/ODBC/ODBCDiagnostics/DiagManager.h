@@ -51,6 +51,7 @@ class DiagManager : public DSI::IWarningListener {
   void PostStrRightTruncWarnings(std::span<const Place> places);
 
   void Clear();  // for the next call on the handle
+  bool HasError() const { return m_hasError; }
   bool HasWarning() const { return m_hasWarning; }
   bool HasSqlState(DiagState state) const;
   std::size_t GetNumRecords() const;

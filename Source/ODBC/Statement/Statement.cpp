@@ -61,4 +61,12 @@ SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vec
   return NotImplemented("ExecuteCatalogFunction");
 }
 
+void Statement::Close() noexcept {}
+void Statement::EndTransaction(SQLSMALLINT) {}
+std::uint64_t Statement::ReplaceAttribute(SQLINTEGER, std::uint64_t) {
+  KOVRA_THROW(
+      ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"SQLSetStmtAttr"}));
+}
+void Statement::DropDescriptor(const Descriptor&) {}
+
 }  // namespace Kovra::ODBC

@@ -59,6 +59,21 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN SQLExecute();
   SQLRETURN ExecuteCatalogFunction(DSI::CatalogFunction function, const std::vector<Variant>& arguments);
 
+  // What the connection asks and tells its statements, at any time and from any thread. It may hold its own
+  // lock, so none of these may ask for it.
+
+  // The handle is being freed: waits for the call in progress, then gives up the query and its results. Later
+  // calls are refused.
+  void Close() noexcept;
+  bool IsInCursorState() const { return false; }
+  bool IsInNeedDataState() const { return false; }
+  // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
+  void EndTransaction(SQLSMALLINT completionType);
+  // Sets an attribute as SQLSetStmtAttr does and returns what it was. For attributes that statements inherit.
+  std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value);
+  // An explicitly allocated descriptor is being freed: where the statement uses it, its own takes over.
+  void DropDescriptor(const Descriptor& descriptor);
+
  private:
   const std::shared_ptr<Connection> m_connection;
   const std::unique_ptr<DSI::IStatement> m_statement;

@@ -1,0 +1,126 @@
+#include "ODBC/Connection/ConnectionAttributes.h"
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "ODBC/Attributes/StatementAttributeInfo.h"
+#include "ODBC/Connection/Connection.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+[[noreturn]] void ThrowUnknownAttribute(SQLINTEGER attribute) {
+  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidAttrIdent",
+                             {std::to_string(attribute)}));
+}
+
+[[noreturn]] void ThrowInvalidValue() {
+  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidAttrVal"));
+}
+
+bool IsOn(const AttributeData& value) { return value.GetUIntNativeValue() == 1; }
+
+}  // namespace
+
+std::optional<AttributeData> ConnectionAttributes::GetODBCAttribute(SQLINTEGER attribute) const {
+  const std::lock_guard lock(m_lock);
+  const auto entry = m_values.find(attribute);
+  return entry == m_values.end() ? std::nullopt : std::optional(entry->second);
+}
+
+AttributeData ConnectionAttributes::GetAttribute(SQLINTEGER attribute) const {
+  if (auto stored = GetODBCAttribute(attribute)) return *std::move(stored);
+  const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
+  if (!info || info->access == AttributeInfo::Access::WriteOnly) ThrowUnknownAttribute(attribute);
+  if (info->property != AttributeInfo::kStored)
+    return m_connection.GetDSIConnection().GetProperty(info->property);
+  return ValueIn(TextForm::Wide, nullptr, 0).GetData(info->type);  // not set yet: zero
+}
+
+void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
+  const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
+  const StatementAttributeInfo* statementInfo = FindAttribute(AttributeTables::kStatement, attribute);
+  if (!info && !statementInfo) ThrowUnknownAttribute(attribute);
+  CheckSupport(attribute, value);
+  if ((info ? info->access : statementInfo->access) == AttributeInfo::Access::ReadOnly)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"CannotSetReadOnlyAttr"));
+
+  AttributeData data = value.GetData(info ? info->type : statementInfo->type);
+  if (info && info->property != AttributeInfo::kStored) return SetProperty(info->property, std::move(data));
+  if (attribute == SQL_ATTR_RESET_CONNECTION) return ResetConnection(data);
+  if (statementInfo) {
+    const std::uint64_t number = data.GetUIntNativeValue();
+    if (!statementInfo->IsSupportedValue(number)) {
+      if (attribute != SQL_ATTR_CURSOR_TYPE) ThrowInvalidValue();
+      return m_connection.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+    }
+    if (statementInfo->IsInherited()) ApplyToStatements(attribute, number);
+  }
+  const std::lock_guard lock(m_lock);
+  m_values[attribute] = std::move(data);
+}
+
+void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& value) const {
+  const auto checkAsync = [&](bool isSupported) {
+    if (value.GetNumber<SQLUINTEGER>() == 1 && !isSupported)
+      KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"SetAsyncEnabNotSupported"));
+  };
+  switch (attribute) {
+    case SQL_ATTR_ASYNC_ENABLE:
+      return checkAsync(m_connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() != SQL_AM_NONE);
+    case SQL_ATTR_ASYNC_DBC_FUNCTIONS_ENABLE:
+      if (!m_connection.GetDiagManager().IsODBCVersion(SQL_OV_ODBC3_80)) ThrowUnknownAttribute(attribute);
+      return checkAsync(m_connection.GetInfoValue(SQL_ASYNC_DBC_FUNCTIONS).GetUInt32Value() ==
+                        SQL_ASYNC_DBC_CAPABLE);
+    case SQL_ATTR_ENABLE_AUTO_IPD:
+    case SQL_ATTR_APP_ROW_DESC:
+    case SQL_ATTR_APP_PARAM_DESC:
+      if (m_connection.GetDiagManager().IsODBCVersion(SQL_OV_ODBC3)) ThrowUnknownAttribute(attribute);
+      return;
+    case SQL_ATTR_TRANSLATE_LIB:
+    case SQL_ATTR_TRANSLATE_OPTION:
+      if (!IsOn(m_connection.GetDriver().GetDSIDriver().GetProperty(DSI::DSI_DRIVER_TRANSLATION_ATTRIBUTES)))
+        ThrowUnknownAttribute(attribute);
+      if (attribute == SQL_ATTR_TRANSLATE_LIB && value.GetPointer() && value.GetText().IsEmpty())
+        ThrowInvalidValue();
+      return;
+  }
+}
+
+void ConnectionAttributes::SetProperty(std::int32_t property, AttributeData value) {
+  DSI::IConnection& connection = m_connection.GetDSIConnection();
+  if (!connection.IsValueSupported(property, value)) {
+    auto closest = connection.GetClosestSupportedValue(property, value);
+    if (!closest) ThrowInvalidValue();
+    m_connection.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+    value = *std::move(closest);
+  }
+  connection.SetProperty(property, std::move(value));
+}
+
+void ConnectionAttributes::ApplyToStatements(SQLINTEGER attribute, std::uint64_t value) {
+  std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // and what they had
+  try {
+    for (const auto& statement : m_connection.GetStatements())
+      changed.emplace_back(statement, statement->ReplaceAttribute(attribute, value));
+  } catch (...) {
+    for (const auto& [statement, oldValue] : changed) statement->ReplaceAttribute(attribute, oldValue);
+    throw;
+  }
+}
+
+void ConnectionAttributes::ResetConnection(const AttributeData& value) {
+  if (!IsOn(value)) ThrowInvalidValue();
+  if (!m_connection.GetStatements().empty()) {
+    KOVRA_THROW(ODBCInternalException(
+        u"GenErr1", {u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."}));
+  }
+  m_connection.GetDSIConnection().Reset();
+  const std::lock_guard lock(m_lock);
+  m_values.clear();
+}
+
+}  // namespace Kovra::ODBC

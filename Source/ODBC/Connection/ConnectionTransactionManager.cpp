@@ -1,0 +1,62 @@
+#include "ODBC/Connection/ConnectionTransactionManager.h"
+
+#include "DSI/DSIProperties.h"
+#include "ODBC/Connection/Connection.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+
+bool ConnectionTransactionManager::IsAutoCommit() const {
+  return m_connection.GetDSIConnection().GetProperty(DSI::DSI_CONN_AUTOCOMMIT).GetUIntNativeValue() !=
+         SQL_AUTOCOMMIT_OFF;
+}
+
+void ConnectionTransactionManager::BeginTransaction() {
+  if (m_isInTransaction || IsAutoCommit()) return;
+  NotifyStatements();
+  NotifyBegin();
+  try {
+    m_connection.GetDSIConnection().BeginTransaction();
+  } catch (...) {
+    AbandonTransaction();
+    throw;
+  }
+}
+
+void ConnectionTransactionManager::EndTransaction(SQLSMALLINT completionType) {
+  if (!m_isInTransaction) return;
+  try {
+    DSI::IConnection& connection = m_connection.GetDSIConnection();
+    completionType == SQL_COMMIT ? connection.Commit() : connection.Rollback();
+  } catch (...) {
+    m_isSuspended = true;
+    throw;
+  }
+  NotifyEnd(completionType);
+  NotifyStatements();
+}
+
+void ConnectionTransactionManager::AbandonTransaction() {
+  if (m_isInTransaction.exchange(false)) m_connection.GetParentEnvironment().EndTransaction();
+  m_isSuspended = false;
+}
+
+void ConnectionTransactionManager::NotifyBegin() {
+  if (m_isInTransaction) KOVRA_THROW(ODBCInternalException(u"InvalidTransState"));
+  m_connection.GetParentEnvironment().BeginTransaction(m_connection);
+  m_isInTransaction = true;
+}
+
+void ConnectionTransactionManager::NotifyEnd(SQLSMALLINT completionType) {
+  if (!m_isInTransaction) KOVRA_THROW(ODBCInternalException(u"InvalidTransState"));
+  AbandonTransaction();
+  m_pendingEnd = completionType;
+}
+
+void ConnectionTransactionManager::NotifyStatements() {
+  const SQLSMALLINT completionType = m_pendingEnd.exchange(kNone);
+  if (completionType == kNone) return;
+  for (const auto& statement : m_connection.GetStatements()) statement->EndTransaction(completionType);
+}
+
+}  // namespace Kovra::ODBC

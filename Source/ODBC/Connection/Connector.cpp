@@ -1,0 +1,109 @@
+#include "ODBC/Connection/Connector.h"
+
+#include "DSI/DSIProperties.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+[[noreturn]] void ThrowMissingSettings(const ConnectionSettings& settings) {
+  KOVRA_THROW(
+      ErrorException(DIAG_08001, COMPONENT_ODBC, u"UnableToEstConn", {settings.GetRequiredSettingsText()}));
+}
+
+}  // namespace
+
+bool Connector::ExchangesSettings() const {
+  return m_driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_EXCHANGE_SETTINGS).GetUIntNativeValue() != 0;
+}
+
+SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstring& user,
+                             const kovra_wstring& password) {
+  DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
+  semantics.OnConnect(m_connection, DSI::ConnectFunction::Connect);
+  if (dataSource.IsEmpty()) KOVRA_THROW(ErrorException(SqlState("IM002"), COMPONENT_ODBC, u"InvalidDSN"));
+  ConnectionSettings settings(m_connection, semantics, dataSource, user, password);
+  if (ExchangesSettings()) settings.UpdateSettings();
+  if (!settings.AreRequiredSettingsSatisfied()) ThrowMissingSettings(settings);
+  return ConnectToDataSource(settings);
+}
+
+SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connectionString,
+                                   const TextOut& output, SQLUSMALLINT completion) {
+  DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
+  semantics.OnConnect(m_connection, DSI::ConnectFunction::DriverConnect);
+  ConnectionSettings settings(m_connection, semantics, connectionString);
+  const bool mayPrompt = completion != SQL_DRIVER_NOPROMPT;
+  bool prompts = completion == SQL_DRIVER_PROMPT;
+  if (!prompts && (mayPrompt || ExchangesSettings())) {
+    settings.UpdateSettings();
+    prompts = !settings.AreRequiredSettingsSatisfied();
+  }
+  if (prompts && !mayPrompt) {
+    const kovra_wstring credentials = settings.GetMissingCredentialsText();
+    if (!credentials.IsEmpty())
+      m_diagnostics.PostError(
+          ErrorException(DIAG_28000, COMPONENT_ODBC, u"CredentialMissing", {credentials}));
+    ThrowMissingSettings(settings);
+  }
+  if (prompts && !settings.UpdateSettingsWithDialog(window, completion == SQL_DRIVER_COMPLETE_REQUIRED))
+    return SQL_NO_DATA;
+
+  output.Write(settings.GetResultConnectionString(), m_diagnostics);
+  return ConnectToDataSource(settings);
+}
+
+SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const TextOut& output) {
+  const bool isFirst = !m_browseSettings;
+  std::optional<ConnectionSettings> settings = m_browseSettings;  // a copy: what fails changes nothing
+  if (isFirst) {
+    DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
+    semantics.OnConnect(m_connection, DSI::ConnectFunction::BrowseConnect);
+    settings.emplace(m_connection, semantics, connectionString);
+  } else if (!settings->AddAdditionalSettings(connectionString)) {
+    return AskForMore(*settings, output);
+  }
+
+  settings->UpdateSettings();
+  if (isFirst && m_diagnostics.HasSqlState(DIAG_01S00)) {
+    settings->RestartFromDataSource();
+    settings->UpdateSettings();
+    return AskForMore(*settings, output);
+  }
+  if (!settings->AreRequiredSettingsSatisfied()) return AskForMore(*settings, output);
+
+  if (!output.Write(settings->GetResultConnectionString())) {
+    if (isFirst) return AskForMore(*settings, output);
+    m_diagnostics.PostWarning(DIAG_01004, u"StrRightTruncWarn");
+  }
+  try {
+    const SQLRETURN result = ConnectToDataSource(*settings);
+    if (result == SQL_SUCCESS) EndBrowsing();
+    return result;
+  } catch (const ErrorException& error) {
+    if (error.GetSqlState() != kSqlStates[DIAG_28000]) throw;
+    m_diagnostics.PostError(error);
+  }
+
+  // The user may try again with another name or password.
+  if (!isFirst) return AskForMore(*m_browseSettings, output);
+  settings->RemoveCredentials();
+  settings->UpdateSettings();
+  return AskForMore(*settings, output);
+}
+
+SQLRETURN Connector::AskForMore(const ConnectionSettings& settings, const TextOut& output) {
+  output.Write(settings.GetBrowseResult(), m_diagnostics);
+  m_browseSettings = settings;
+  return SQL_NEED_DATA;
+}
+
+SQLRETURN Connector::ConnectToDataSource(const ConnectionSettings& settings) {
+  m_connection.SetProperty(DSI::DSI_CONN_CONNECTION_STRING,
+                           AttributeData(settings.GetResultConnectionString()));
+  m_connection.Connect(settings.GetSettings());
+  return m_diagnostics.HasError() ? SQL_ERROR : SQL_SUCCESS;
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,120 @@
+#include "ODBC/ConnectionSettings/ConnectionString.h"
+
+#include <string>
+#include <string_view>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+constexpr std::u16string_view kBlanks = u"\t\n\v\f\r ";
+constexpr std::u16string_view kReserved = u"!()*,;=?@[]{}";
+
+// Walks through a connection string.
+class Reader {
+ public:
+  explicit Reader(std::u16string_view text) : m_rest(text) {}
+
+  bool IsAtEnd() const { return m_rest.empty(); }
+  void SkipBlanks() { m_rest.remove_prefix(std::min(m_rest.find_first_not_of(kBlanks), m_rest.size())); }
+  bool Skip(char16_t c) {
+    if (!m_rest.starts_with(c)) return false;
+    m_rest.remove_prefix(1);
+    return true;
+  }
+  std::u16string_view ReadUntil(char16_t end) {
+    const std::u16string_view text = m_rest.substr(0, m_rest.find(end));
+    m_rest.remove_prefix(text.size());
+    return text;
+  }
+  std::u16string_view GetRest() const { return m_rest; }
+
+ private:
+  std::u16string_view m_rest;
+};
+
+[[noreturn]] void ThrowInvalid() { KOVRA_THROW(SupportException(QK_ERR_INVALID_CONN_STR)); }
+
+std::u16string ReadValue(Reader& reader) {
+  if (!reader.Skip(u'{')) return std::u16string(reader.ReadUntil(u';'));
+  std::u16string value;
+  for (;;) {
+    value += reader.ReadUntil(u'}');
+    if (!reader.Skip(u'}')) ThrowInvalid();
+    if (!reader.Skip(u'}')) return value;
+    value += u'}';
+  }
+}
+
+}  // namespace
+
+bool ParseConnectionString(const kovra_wstring& text, DSI::DSIConnSettingRequestMap& values,
+                           DSI::DSIConnSettingRequestMap& texts) {
+  if (text.IsNull()) ThrowInvalid();
+  bool isDriverConnection = false, isDecided = false;
+  Reader reader(text.GetView());
+  while (!reader.IsAtEnd()) {
+    reader.SkipBlanks();
+    while (reader.Skip(u';')) {
+      if (reader.IsAtEnd()) return isDriverConnection;
+      reader.SkipBlanks();
+    }
+
+    kovra_wstring key(reader.ReadUntil(u'='));
+    if (key.IsEmpty() || !reader.Skip(u'=')) ThrowInvalid();
+    key.Trim().ToUpper(LocaleMode::US);
+    if (!isDecided && (key == u"DRIVER" || key == u"DSN")) {
+      isDecided = true;
+      isDriverConnection = key == u"DRIVER";
+    }
+
+    reader.SkipBlanks();
+    const std::u16string_view start = reader.GetRest();
+    kovra_wstring value(ReadValue(reader));
+    if (values.emplace(key, std::move(value)).second)
+      texts.insert_or_assign(key, kovra_wstring(start.substr(0, start.size() - reader.GetRest().size())));
+
+    reader.SkipBlanks();
+    if (reader.Skip(u';')) reader.SkipBlanks();
+  }
+  return isDriverConnection;
+}
+
+kovra_wstring BuildConnectionString(const DSI::DSIConnSettingRequestMap& texts, bool isDriverConnection) {
+  const auto write = [](const auto& entry) {
+    return entry.first + u"=" + entry.second.GetWStringValue() + u";";
+  };
+  const auto first = texts.find(isDriverConnection ? u"DRIVER" : u"DSN");
+  kovra_wstring result = first == texts.end() ? u"" : write(*first);
+  for (auto entry = texts.begin(); entry != texts.end(); ++entry) {
+    if (entry != first) result += write(*entry);
+  }
+  return result;
+}
+
+kovra_wstring QuoteConnectionStringValue(const kovra_wstring& value) {
+  const std::u16string_view text = value.GetView();
+  const bool beginsWithBlank = !text.empty() && kBlanks.find(text.front()) != kBlanks.npos;
+  if (!beginsWithBlank && text.find_first_of(kReserved) == text.npos) return value;
+  kovra_wstring inside = value;
+  return u"{" + inside.Replace(u"}", u"}}") + u"}";
+}
+
+kovra_wstring BuildBrowseConnectResult(const DSI::DSIConnSettingResponseMap& settings) {
+  kovra_wstring result = u"";
+  for (const auto& [key, setting] : settings) {
+    if (setting.kind == DSI::DSIConnSetting::Kind::Optional) result += u"*";
+    result += key;
+    if (!setting.label.IsEmpty()) result += u":" + setting.label;
+    kovra_wstring values = u"";
+    for (const Variant& value : setting.values)
+      values += (values.IsEmpty() ? u"" : u",") + value.GetWStringValue();
+    result += u"=" + (setting.values.size() == 1 ? values : u"{" + values + u"}") + u";";
+  }
+  return result;
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,31 @@
+#include "ODBC/ConnectionSettings/ODBCIniReader.h"
+
+#include <odbcinst.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+namespace Kovra::ODBC::ODBCIniReader {
+
+namespace {
+
+// The library's wide function destroys everything but ASCII. This one hands out the file's bytes: UTF-8.
+std::string Read(const std::string& section, const char* key) {
+  std::string text(32768, '\0');
+  const int length = SQLGetPrivateProfileString(section.c_str(), key, "", text.data(),
+                                                static_cast<int>(text.size()), "odbc.ini");
+  text.resize(std::clamp(length, 0, static_cast<int>(text.size())));
+  return text;
+}
+
+}  // namespace
+
+void ReadSection(const kovra_wstring& section, DSI::DSIConnSettingRequestMap& entries) {
+  const std::string name = section.GetAsUtf8();
+  const std::string keys = Read(name, nullptr);  // each with a zero byte behind it
+  for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
+    entries.insert_or_assign(Utf8ToWString(key), Variant(Utf8ToWString(Read(name, key))));
+}
+
+}  // namespace Kovra::ODBC::ODBCIniReader
