@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdlib>
-#include <filesystem>
 #include <limits>
 
 #include "Support/Exceptions/SupportExceptions.h"
@@ -48,9 +47,7 @@ BinaryFile::BinaryFile(const std::string& fileName, FileOpenMode mode, ILogger* 
 std::string BinaryFile::Open() {
   const auto& mode = kOpenModes[m_mode - 1];
   const std::string folder = FileSystemUtils::SplitPath(m_fileName).first;
-  std::error_code error;
-  if (m_mode != OPENMODE_READONLY && !folder.empty()) std::filesystem::create_directory(folder, error);
-  if (!error) {
+  if (m_mode == OPENMODE_READONLY || folder.empty() || mkdir(folder.c_str(), 0777) == 0 || errno == EEXIST) {
     const int file = open(m_fileName.c_str(), mode.flags | O_CLOEXEC, 0666);
     struct stat status {};
     if (file >= 0 && fstat(file, &status) == 0 && S_ISDIR(status.st_mode)) {
@@ -59,11 +56,11 @@ std::string BinaryFile::Open() {
     } else if (file >= 0) {
       m_stream.reset(fdopen(file, mode.streamMode));
     }
-    error.assign(errno, std::system_category());
   }
   if (!m_stream) {
-    Report(__func__, "Failed to open file \"%s\": %s", m_fileName.c_str(), error.message().c_str());
-    return error.message();
+    const std::string reason = GetErrorText(errno);
+    Report(__func__, "Failed to open file \"%s\": %s", m_fileName.c_str(), reason.c_str());
+    return reason;
   }
   if (m_mode == OPENMODE_SWAP) unlink(m_fileName.c_str());
   KOVRA_TRACE(3, "Opened file \"%s\" with openmode=%s", m_fileName.c_str(), mode.name);
@@ -76,8 +73,8 @@ std::int64_t BinaryFile::GetFileSize() const {
 }
 
 bool BinaryFile::HasName() const {
-  struct stat opened {
-  }, named{};
+  struct stat opened {};
+  struct stat named {};
   return RequireOpen(__func__) && fstat(fileno(GetStream()), &opened) == 0 &&
          stat(m_fileName.c_str(), &named) == 0 && opened.st_ino == named.st_ino &&
          opened.st_dev == named.st_dev;

@@ -10,10 +10,10 @@ namespace Kovra::Support {
 
 class ILogger;
 
-// Only the two "write new" modes that say so start with an empty file; READWRITE_NEW keeps what is there.
+// Only OPENMODE_WRITE_NEW drops what an existing file holds.
 enum FileOpenMode {
-  OPENMODE_READONLY = 1,       // must exist
-  OPENMODE_WRITE_NEW = 2,      // empty
+  OPENMODE_READONLY = 1,  // must exist
+  OPENMODE_WRITE_NEW = 2,
   OPENMODE_APPEND = 3,         // every write goes to the end
   OPENMODE_READWRITE = 4,      // must exist
   OPENMODE_READWRITE_NEW = 5,  // created if missing

@@ -1,6 +1,6 @@
 #include "Support/PlatformAbstraction/FileHandler.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"

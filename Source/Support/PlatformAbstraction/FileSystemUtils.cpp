@@ -15,7 +15,7 @@ std::pair<std::string, std::string> SplitPath(const std::string& path) {
 
 std::pair<std::string, std::string> SplitExtension(const std::string& fileName) {
   const std::size_t point = fileName.rfind('.');
-  if (point == fileName.npos || point < 2) return {fileName, ""};
+  if (point == fileName.npos || point == 0) return {fileName, ""};
   return {fileName.substr(0, point), fileName.substr(point)};
 }
 

@@ -1,0 +1,204 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/FileHandler.h"
+#include "Support/PlatformAbstraction/FileSystemUtils.h"
+#include "TemporaryFolder.h"
+
+namespace Kovra::Support {
+namespace {
+
+class FileTest : public testing::Test {
+ protected:
+  std::set<std::string> List() const {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(m_folder.GetPath("")))
+      names.insert(entry.path().filename());
+    return names;
+  }
+
+  const TemporaryFolder m_folder;
+};
+
+TEST_F(FileTest, OpenModes) {
+  constexpr const char* kFails = nullptr;
+  const struct {
+    FileOpenMode mode;
+    const char* old;  // what "old" holds after one byte was written, and a new file
+    const char* fresh;
+  } cases[] = {
+      {OPENMODE_READONLY, "old", kFails},   {OPENMODE_WRITE_NEW, "x", "x"},
+      {OPENMODE_APPEND, "oldx", "x"},       {OPENMODE_READWRITE, "xld", kFails},
+      {OPENMODE_READWRITE_NEW, "xld", "x"}, {OPENMODE_READAPPEND, "oldx", "x"},
+      {OPENMODE_SWAP, kFails, kFails},
+  };
+  for (const auto& [mode, old, fresh] : cases) {
+    SCOPED_TRACE(mode);
+    m_folder.Write("old", "old");
+    std::filesystem::remove(m_folder.GetPath("fresh"));
+    for (const auto& [name, expected] : {std::pair("old", old), std::pair("fresh", fresh)}) {
+      {
+        BinaryFile file(m_folder.GetPath(name), mode, nullptr, false);
+        if (file.IsOpen()) file.Write("x", 1);
+      }
+      EXPECT_EQ(std::filesystem::exists(m_folder.GetPath(name)), expected != kFails);
+      EXPECT_EQ(m_folder.Read(name), expected ? expected : "");
+    }
+  }
+}
+
+TEST_F(FileTest, SaysWhyItCannotOpen) {
+  m_folder.Write("file", "");
+  for (const auto& [name, mode, reason] :
+       {std::tuple("missing", OPENMODE_READONLY, "No such file or directory"),
+        std::tuple("", OPENMODE_READONLY, "Is a directory"),
+        std::tuple("file/log", OPENMODE_APPEND, "Not a directory"),
+        std::tuple("a/b/log", OPENMODE_APPEND, "No such file or directory")}) {
+    try {
+      BinaryFile file(m_folder.GetPath(name), mode);
+      ADD_FAILURE() << name;
+    } catch (const ProductException& exception) {
+      EXPECT_EQ(exception.GetMessageKey(), u"CannotOpenFile");
+      EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{m_folder.GetPath(name), reason}));
+    }
+  }
+  BinaryFile created(m_folder.GetPath("a/log"), OPENMODE_APPEND);
+  EXPECT_TRUE(created.IsOpen());
+}
+
+TEST_F(FileTest, MovesCutsAndExtends) {
+  BinaryFile file(m_folder.Write("file", "0123456789"), OPENMODE_READWRITE);
+  char digit = 0;
+  EXPECT_EQ(file.Seek(-3, SeekFrom::End), 7);
+  EXPECT_EQ(file.Seek(2, SeekFrom::Backwards), 5);
+  EXPECT_EQ(file.Seek(1, SeekFrom::Forwards), 6);
+  EXPECT_EQ(file.Read(&digit, 1), 1);
+  EXPECT_EQ(digit, '6');
+  EXPECT_EQ(file.Read(&digit, 0), -1);
+  EXPECT_EQ(file.Seek(INT64_MIN, SeekFrom::Backwards), -1);
+  EXPECT_EQ(file.GetPosition(), 7);
+  file.TruncateAtCurrent();
+  EXPECT_EQ(file.GetFileSize(), 7);
+  file.Extend(5);
+  EXPECT_EQ(file.GetFileSize(), 7);
+  file.Extend(8);
+  EXPECT_EQ(m_folder.Read("file"), std::string("0123456\0", 8));
+  file.Clear();
+  EXPECT_EQ(file.GetFileSize(), 0);
+  file.Delete();
+  EXPECT_FALSE(file.IsOpen());
+  EXPECT_TRUE(List().empty());
+  EXPECT_EQ(file.Write("x", 1), -1);
+  EXPECT_THROW(file.Flush(), ProductException);
+}
+
+TEST_F(FileTest, ReadsLinesOfAnyLength) {
+  const std::vector<std::string> lines = {"", std::string(4'095, 'a'), std::string(5'000, 'b'),
+                                          std::string("a\0b", 3), "last\r"};
+  std::string content;
+  for (const std::string& line : lines) content += line + "\r\n";
+  content.resize(content.size() - 2);
+  TextFile file(m_folder.Write("file", content), OPENMODE_READONLY);
+  std::string line;
+  for (const std::string& expected : lines) {
+    EXPECT_TRUE(file.ReadLine(line));
+    EXPECT_EQ(line, expected);
+  }
+  EXPECT_FALSE(file.ReadLine(line));
+}
+
+TEST_F(FileTest, RenamingReplacesNothing) {
+  const std::string a = m_folder.Write("a", "a");
+  const std::string b = m_folder.Write("b", "b");
+  EXPECT_FALSE(FileSystemUtils::RenameFile(a, b));
+  EXPECT_EQ(m_folder.Read("b"), "b");
+  EXPECT_TRUE(FileSystemUtils::RenameFile(a, m_folder.GetPath("c")));
+}
+
+TEST_F(FileTest, LogRollsOver) {
+  FileHandler log(m_folder.GetPath("x.log"), 10, 3);
+  for (const char* line : {"12345678", "123456789", "2", "a line longer than the limit", "4", "5"})
+    EXPECT_TRUE(log.WriteLine(line));
+  EXPECT_EQ(List(), (std::set<std::string>{"x.log", "x.1.log", "x.2.log"}));
+  EXPECT_EQ(m_folder.Read("x.2.log"), "12345678\n123456789\n");
+  EXPECT_EQ(m_folder.Read("x.1.log"), "2\na line longer than the limit\n");
+  EXPECT_EQ(m_folder.Read("x.log"), "4\n5\n");
+  EXPECT_TRUE(log.WriteLine("123456"));
+  EXPECT_EQ(m_folder.Read("x.1.log"), "4\n5\n123456\n");
+  EXPECT_EQ(m_folder.Read("x.log"), "");
+}
+
+TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
+  constexpr int kThreads = 8, kLines = 2'000;
+  // Two handlers stand for two processes that write to one file.
+  FileHandler logs[] = {{m_folder.GetPath("x.log"), 4'000, 1'000}, {m_folder.GetPath("x.log"), 4'000, 1'000}};
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < kThreads; ++thread)
+    threads.emplace_back([&, thread] {
+      for (int line = 0; line < kLines; ++line)
+        EXPECT_TRUE(logs[thread % 2].WriteLine(std::to_string(thread) + ':' + std::to_string(line)));
+    });
+  for (std::thread& thread : threads) thread.join();
+  std::set<std::string> lines;
+  for (const std::string& name : List()) {
+    std::istringstream content(m_folder.Read(name));
+    for (std::string line; std::getline(content, line);) lines.insert(line);
+  }
+  EXPECT_EQ(lines.size(), kThreads * kLines);
+  EXPECT_GT(List().size(), 10u);
+}
+
+TEST_F(FileTest, LogThatCannotRollOverGoesOn) {
+  // Folders that aren't empty can't be removed.
+  std::filesystem::create_directories(m_folder.GetPath("x.1.log/full"));
+  FileHandler log(m_folder.GetPath("x.log"), 3, 2);
+  for (const char* line : {"one", "two", "three"}) EXPECT_TRUE(log.WriteLine(line));
+  EXPECT_EQ(m_folder.Read("x.log"), "one\ntwo\nthree\n");
+}
+
+TEST_F(FileTest, LogThatCannotBeWrittenTriesAgain) {
+  m_folder.Write("logs", "a file where the folder should be");
+  FileHandler log(m_folder.GetPath("logs/x.log"), 0, 1);
+  EXPECT_FALSE(log.WriteLine("lost"));
+  std::filesystem::remove(m_folder.GetPath("logs"));
+  EXPECT_TRUE(log.WriteLine("found"));
+  EXPECT_EQ(m_folder.Read("logs/x.log"), "found\n");
+
+  FileHandler full("/dev/full", 0, 1);
+  EXPECT_FALSE(full.WriteLine("no room"));
+}
+
+TEST(LogSettingsTest, Sizes) {
+  const struct {
+    const char* text;
+    std::uint32_t size;
+  } cases[] = {
+      {"100", 100},
+      {"10 kb", 10'240},
+      {"1.5M", 1'572'864},
+      {"2 B ", 2},
+      {"3.5G", 3'758'096'384u},
+      {"5G", 4294967295u},
+      {"1e99", 4294967295u},
+      {"0", 0},
+      {"-1", 7},
+      {"NaN", 7},
+      {"INF", 4294967295u},
+      {"", 7},
+      {"kb", 7},
+      {"a lot", 7},
+      {"1 0", 7},
+  };
+  for (const auto& [text, size] : cases) EXPECT_EQ(ConvertSizeStringToUInt32OrDefault(text, 7), size) << text;
+  for (const auto& [text, count] :
+       {std::pair("3", 3u), std::pair("0", 7u), std::pair("3x", 7u), std::pair("", 7u)})
+    EXPECT_EQ(ConvertStringToUInt32OrDefault(text, 7), count) << text;
+}
+
+}  // namespace
+}  // namespace Kovra::Support

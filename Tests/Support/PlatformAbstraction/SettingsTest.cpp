@@ -1,0 +1,220 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ConfigurationReader.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "TemporaryFolder.h"
+
+namespace Kovra::Support {
+namespace {
+
+using KovraSettingReader::ReadSetting;
+
+// The settings of the process, read from a folder of the test's own.
+class SettingsTest : public testing::Test {
+ protected:
+  SettingsTest() {
+    setenv("HOME", m_folder.GetPath("").c_str(), 1);
+    unsetenv("KOVRA_APP_ANSI_ENCODING");
+  }
+  ~SettingsTest() override { KovraSettingReader::Reset(); }
+
+  void Load(const std::string& iniFile) {
+    KovraSettingReader::Reset();
+    KovraSettingReader::SetConfigurationSources(m_folder.Write("kovra.ini", iniFile), "Kovra\\Test",
+                                                "Driver");
+  }
+
+  const TemporaryFolder m_folder;
+};
+
+TEST_F(SettingsTest, IniFileLines) {
+  Load(
+      "Early = 1\n"
+      "[Other]\n"
+      "Foreign = 1\n"
+      "[dRiVeR]\r\n"
+      "  LogLevel = 4  # comment\r\n"
+      "loglevel = 5;comment\n"
+      " \t\n"
+      "Single = ' \"kept\" '\n"
+      "Double = \"  kept  \"\n"
+      "Quote = '\n"
+      "Equals = a=b\n"
+      "Empty =\n"
+      "Größe = Ω\n"
+      "[Other]\n"
+      "[Driver]\n"
+      "Last = no line end");
+  const struct {
+    const char* key;
+    const char* value;
+  } cases[] = {
+      {"Early", ""},  {"Foreign", ""},   {"LOGLEVEL", "5"},       {"Single", " \"kept\" "},
+      {"Quote", "'"}, {"Equals", "a=b"}, {"Empty", ""},           {"Double", "  kept  "},
+      {"größe", "Ω"}, {"GRÖSSE", "Ω"},   {"LAST", "no line end"}, {"Unset", ""},
+  };
+  for (const auto& [key, value] : cases) EXPECT_EQ(ReadSetting(key), value) << key;
+}
+
+TEST_F(SettingsTest, BrokenIniFileSaysWhere) {
+  for (const char* line :
+       {"no equals sign", "= no key", "key = 'unfinished", "key = 'a'b'", "key = \"a;b\"", "[Driver"}) {
+    SCOPED_TRACE(line);
+    // Even outside the section that is read.
+    Load("# comment\n\n[Other]\n" + std::string(line) + "\n[Driver]\nDriverLocale=de-DE\n");
+    try {
+      ReadSetting("LogLevel");
+      ADD_FAILURE() << "Nothing was thrown";
+    } catch (const ProductException& exception) {
+      EXPECT_EQ(exception.GetMessageKey(), u"IniParseError");
+      EXPECT_EQ(exception.GetMessageParams(),
+                (MessageParameters{Utf8ToWString(m_folder.GetPath("kovra.ini")), u"4"}));
+    }
+    // These are needed to report it.
+    EXPECT_EQ(KovraSettingReader::GetDriverLocale(), "en-US");
+    EXPECT_EQ(KovraSettingReader::GetDriverManagerEncoding(), EncodingType::Utf16LE);
+    EXPECT_EQ(KovraSettingReader::GetAppCharEncoding(), EncodingType::None);
+  }
+}
+
+TEST_F(SettingsTest, RegistryCountsOnlyWithoutAnIniFile) {
+  std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
+  m_folder.Write(".config/kovra/registry.ini",
+                 "[Software\\kovra\\test\\Driver]\nLogLevel = 3\nDriver = /usr/lib\n");
+  KovraSettingReader::SetConfigurationSources(m_folder.GetPath("missing.ini"), "Kovra\\Test", "Driver");
+  EXPECT_EQ(ReadSetting("LogLevel"), "3");
+  EXPECT_EQ(ReadSetting("Driver"), "");
+
+  Load("[Elsewhere]\n");
+  EXPECT_EQ(ReadSetting("LogLevel"), "");
+
+  // A folder is no file.
+  KovraSettingReader::Reset();
+  KovraSettingReader::SetConfigurationSources(m_folder.GetPath(".config"), "Kovra\\Test", "Driver");
+  EXPECT_EQ(ReadSetting("LogLevel"), "3");
+}
+
+TEST_F(SettingsTest, RegistryRoots) {
+  const RegistryFiles files{
+      m_folder.Write("machine",
+                     "[A\\B]\nx=machine\nn=dword:4294967295\n[A\\C]\nx=machine\nq=qword:5000000000\n"),
+      m_folder.Write("user", "[a\\b]\nX=user\n")};
+  const auto read = [&](RegistryRoot root, const char* keyPath) {
+    SettingMap settings;
+    RegistryConfigurationReader::LoadConfiguration(settings, root, keyPath, false, files);
+    return settings;
+  };
+  EXPECT_EQ(read(RegistryRoot::CurrentUser, "A\\B"), (SettingMap{{u"X", u"user"}}));
+  EXPECT_EQ(read(RegistryRoot::CurrentUser, "A\\C"), read(RegistryRoot::LocalMachine, "A\\C"));
+  EXPECT_TRUE(read(RegistryRoot::LocalMachine, "A").empty());
+
+  EXPECT_EQ(read(RegistryRoot::LocalMachine, "A\\B")[u"N"].GetUInt32Value(), 4294967295u);
+  EXPECT_EQ(read(RegistryRoot::LocalMachine, "A\\C")[u"Q"].GetUInt64Value(), 5'000'000'000u);
+  m_folder.Write("machine", "[A]\nx=dword:many\n");
+  EXPECT_THROW(read(RegistryRoot::LocalMachine, "A"), NumberConversionException);
+}
+
+// The driver manager may free and load the driver's environment many times in one process.
+TEST_F(SettingsTest, RelativeIniFileLiesBesideTheLibraryAlsoAfterReset) {
+  const std::string name = "settings-test-" + Platform::GetProcessId() + ".ini";
+  const std::string path = Platform::GetModuleFolder() + name;
+  m_folder.Write(name, "[Driver]\nLogLevel=stranger\n");
+  const std::filesystem::path workingDirectory = std::filesystem::current_path();
+  std::filesystem::current_path(m_folder.GetPath(""));
+  for (int i = 0; i < 2; ++i) {
+    KovraSettingReader::Reset();
+    KovraSettingReader::SetConfigurationSources(name, "Kovra\\Test", "Driver");
+    EXPECT_EQ(ReadSetting("LogLevel"), "");
+    std::ofstream(path) << "[Driver]\nLogLevel=own\n";
+    EXPECT_EQ(ReadSetting("LogLevel"), "") << "Read again without a reset";
+    KovraSettingReader::Reset();
+    KovraSettingReader::SetConfigurationSources(name, "Kovra\\Test", "Driver");
+    EXPECT_EQ(ReadSetting("LogLevel"), "own");
+    std::filesystem::remove(path);
+  }
+  std::filesystem::current_path(workingDirectory);
+}
+
+TEST_F(SettingsTest, FoldersEndInASlash) {
+  const struct {
+    const char* value;
+    const char* logPath;
+    const char* messagesPath;
+  } cases[] = {
+      {"", "./", "/base/"},
+      {"logs", "logs/", "/base/logs/"},
+      {"/var/log/", "/var/log/", "/var/log/"},
+      {"/a\\b", "/a\\b/", "/a\\b/"},
+  };
+  for (const auto& [value, logPath, messagesPath] : cases) {
+    Load(std::string("[Driver]\nLogPath=") + value + "\nErrorMessagesPath=" + value);
+    EXPECT_EQ(KovraSettingReader::GetLogPath(), logPath);
+    EXPECT_EQ(KovraSettingReader::GetErrorMessagesPath("/base"), messagesPath);
+  }
+}
+
+TEST_F(SettingsTest, Encodings) {
+  constexpr auto kRefused = static_cast<EncodingType>(-2);
+  const struct {
+    const char* name;
+    EncodingType application;
+    EncodingType driverManager;
+  } cases[] = {
+      {"", EncodingType::None, EncodingType::Utf16LE},
+      {"UTF-8", EncodingType::Utf8, EncodingType::Utf8},
+      {"utf-8", EncodingType::Utf8, kRefused},
+      {"UTF-16", EncodingType::Utf16LE, EncodingType::Utf16LE},
+      {"UTF-32", EncodingType::Utf32LE, EncodingType::Utf32LE},
+      {"ISO-8859-1", EncodingType::Latin1, kRefused},
+      {"klingon", kRefused, kRefused},
+  };
+  const auto get = [](EncodingType (*getter)()) {
+    try {
+      return getter();
+    } catch (const StartupInitException&) {
+      return kRefused;
+    }
+  };
+  for (const auto& [name, application, driverManager] : cases) {
+    SCOPED_TRACE(name);
+    Load(std::string("[Driver]\nANSIEncoding=") + name + "\nDriverManagerEncoding=" + name);
+    EXPECT_EQ(get(KovraSettingReader::GetAppCharEncoding), application);
+    EXPECT_EQ(get(KovraSettingReader::GetDriverManagerEncoding), driverManager);
+  }
+  setenv("KOVRA_APP_ANSI_ENCODING", "", 1);
+  EXPECT_EQ(KovraSettingReader::GetAppCharEncoding(), EncodingType::None);
+}
+
+TEST_F(SettingsTest, ListenersHearWhatWasLoaded) {
+  struct Listener : ISettingListener {
+    std::string heard;
+    void OnSettingChanged(const std::string& key, const std::string& oldValue,
+                          const std::string& newValue) override {
+      // It may ask for other settings.
+      heard += key + ':' + oldValue + '>' + newValue + ' ' + ReadSetting("B") + ' ';
+    }
+  } listener;
+  KovraSettingReader::RegisterListener(&listener, "A");
+  KovraSettingReader::RegisterListener(&listener, "Missing");
+  Load("[Driver]\na=1\nb=2\n");
+  ReadSetting("b");
+  ReadSetting("a");
+  EXPECT_EQ(listener.heard, "A:>1 2 ");
+  KovraSettingReader::UnregisterListener(&listener, "A");
+  KovraSettingReader::UnregisterListener(&listener, "Missing");
+  EXPECT_DEATH(KovraSettingReader::UnregisterListener(&listener, "A"), "wasn't registered");
+}
+
+TEST(VariantTest, Booleans) {
+  for (const char* no : {"", "0", "f", "N", "No", "FALSE"}) EXPECT_FALSE(Variant(no).GetBoolValue()) << no;
+  for (const char* yes : {"1", "fx", "ja", "00", " "}) EXPECT_TRUE(Variant(yes).GetBoolValue()) << yes;
+  EXPECT_FALSE(Variant().GetBoolValue());
+  EXPECT_FALSE(Variant(false).GetBoolValue());
+  EXPECT_TRUE(Variant(std::int16_t{-1}).GetBoolValue());
+}
+
+}  // namespace
+}  // namespace Kovra::Support

@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <latch>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/Threading/Semaphore.h"
+#include "Support/PlatformAbstraction/Threading/ThreadPool.h"
+
+namespace Kovra::Support {
+namespace {
+
+struct Task : ITask {
+  explicit Task(std::function<void()> body) : run(std::move(body)) {}
+  void Run() override { run(); }
+  std::function<void()> run;
+};
+
+TEST(ThreadPoolTest, TasksRunSideBySide) {
+  constexpr int kTasks = 8;
+  ThreadPool pool;
+  pool.AddUser();
+  // No task ends before all have begun.
+  std::latch all(kTasks + 1);
+  Task task([&] { all.arrive_and_wait(); });
+  for (int i = 0; i < kTasks; ++i) pool.PostTask(&task);
+  all.arrive_and_wait();
+  pool.RemoveUser();
+}
+
+// A thread that was woken, but hasn't taken its task yet, is no free thread.
+TEST(ThreadPoolTest, WaitingThreadTakesOneTaskOnly) {
+  std::deque<std::latch> latches;  // the threads look at them a moment longer than this one
+  std::deque<Task> tasks;
+  ThreadPool pool;
+  for (int round = 0; round < 200; ++round) {
+    std::latch& both = latches.emplace_back(3);
+    ITask& task = tasks.emplace_back([&both] { both.arrive_and_wait(); });
+    pool.PostTask(&task);
+    pool.PostTask(&task);
+    both.arrive_and_wait();
+  }
+}
+
+TEST(ThreadPoolTest, LastUserEndsEveryThreadAfterItsTasks) {
+  static std::atomic<int> started, ended;
+  started = ended = 0;
+  ThreadPool pool;
+  pool.SetThreadCallback([](std::int32_t event, std::uintptr_t) { ++(event == 0 ? started : ended); });
+  for (int round = 1; round <= 3; ++round) {
+    std::atomic<int> done = 0;
+    Task task([&] { ++done; });
+    pool.AddUser();
+    pool.AddUser();
+    for (int i = 0; i < 100; ++i) pool.PostTask(&task);
+    pool.RemoveUser();
+    EXPECT_FALSE(pool.IsIdle());
+    pool.RemoveUser();
+    EXPECT_TRUE(pool.IsIdle());
+    EXPECT_EQ(done, 100);
+    EXPECT_GE(started, round);
+    EXPECT_EQ(started, ended);
+  }
+}
+
+TEST(ThreadPoolTest, TaskWithoutAThreadIsNotLeftInTheQueue) {
+  std::atomic<int> done = 0;
+  Task task([&] { ++done; });
+  ThreadPool pool;
+  pthread_attr_t usual, impossible;
+  pthread_getattr_default_np(&usual);
+  pthread_attr_init(&impossible);
+  pthread_attr_setstacksize(&impossible, std::size_t{1} << 50);
+  pthread_setattr_default_np(&impossible);
+  EXPECT_THROW(pool.PostTask(&task), ProductException);
+  pthread_setattr_default_np(&usual);
+  pool.PostTask(&task);
+  pool.StopAllWorkers();
+  EXPECT_EQ(done, 1);
+}
+
+TEST(SemaphoreTest, CountsAndRefusesTooMuch) {
+  Semaphore semaphore(1);
+  semaphore.Wait();
+  std::thread thread([&] { semaphore.Post(); });
+  semaphore.Wait();
+  thread.join();
+  EXPECT_THROW(Semaphore(0x80000000u), SupportException);
+  Semaphore full(0x7FFFFFFF);
+  EXPECT_THROW(full.Post(), SupportException);
+}
+
+}  // namespace
+}  // namespace Kovra::Support
