@@ -10,6 +10,7 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/IcuConverter.h"
+#include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support::WideStringConverter {
@@ -46,8 +47,8 @@ class PooledConverter {
 
  private:
   static ConverterPool& GetPool(EncodingType encoding) {
-    static std::array<ConverterPool, kEncodingCount> pools;
-    return pools.at(static_cast<std::size_t>(encoding));
+    static NeverDestroyed<std::array<ConverterPool, kEncodingCount>> pools;
+    return pools->at(static_cast<std::size_t>(encoding));
   }
 
   ConverterPool& m_pool;
