@@ -7,8 +7,11 @@
 #include <latch>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/PlatformAbstraction/Platform.h"
 #include "Support/PlatformAbstraction/Threading/Semaphore.h"
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
+#include "Support/Tools/NeverDestroyed.h"
 
 namespace Kovra::Support {
 namespace {
@@ -80,6 +83,24 @@ TEST(ThreadPoolTest, TaskWithoutAThreadIsNotLeftInTheQueue) {
   pool.PostTask(&task);
   pool.StopAllWorkers();
   EXPECT_EQ(done, 1);
+}
+
+// An application may forget to free its handles. What threads use must then outlive the static destructors.
+TEST(ThreadPoolTest, ProgramMayExitWhileThreadsWork) {
+  const auto exitWhileWorking = [] {
+    static NeverDestroyed<ThreadPool> pool;
+    static std::latch begun(5);
+    static NeverDestroyed<Task> task([] {
+      KovraSettingReader::ReadSetting("LogLevel");
+      begun.count_down();
+      while (true)
+        Platform::LogToStdErr(KovraSettingReader::ReadSetting("LogLevel") + Platform::GetModuleFolder());
+    });
+    for (int i = 0; i < 4; ++i) pool->PostTask(&*task);
+    begun.arrive_and_wait();
+    std::exit(0);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(exitWhileWorking(), testing::ExitedWithCode(0), "^$");
 }
 
 TEST(SemaphoreTest, CountsAndRefusesTooMuch) {
