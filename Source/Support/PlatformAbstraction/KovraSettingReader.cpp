@@ -62,7 +62,7 @@ State& GetState() {
   return *state;
 }
 
-// For settings that must not keep a broken file from being reported: that needs a locale and encodings.
+// For the settings that reporting a broken file needs itself.
 std::string ReadSettingOrNothing(const std::string& key) {
   try {
     return ReadSetting(key);
@@ -139,7 +139,7 @@ std::string GetLogPath() {
 }
 
 std::string GetErrorMessagesPath(const std::string& baseFolder) {
-  const std::string folder = ReadSetting("ERRORMESSAGESPATH");
+  const std::string folder = ReadSettingOrNothing("ERRORMESSAGESPATH");
   return AppendSlash(Platform::IsRelativePath(folder) ? AppendSlash(baseFolder) + folder : folder);
 }
 

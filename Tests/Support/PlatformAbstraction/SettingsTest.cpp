@@ -75,6 +75,7 @@ TEST_F(SettingsTest, BrokenIniFileSaysWhere) {
     }
     // These are needed to report it.
     EXPECT_EQ(KovraSettingReader::GetDriverLocale(), "en-US");
+    EXPECT_EQ(KovraSettingReader::GetErrorMessagesPath("/base"), "/base/");
     EXPECT_EQ(KovraSettingReader::GetDriverManagerEncoding(), EncodingType::Utf16LE);
     EXPECT_EQ(KovraSettingReader::GetAppCharEncoding(), EncodingType::None);
   }
