@@ -6,14 +6,13 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <new>
 #include <utility>
 
 #include "DrillClient/SqlText.h"
 
 namespace Drill {
 namespace {
-
-constexpr std::int32_t kTextLength = 65535;
 
 constexpr TypeFacts kTypes[] = {
     {"BOOLEAN", MinorType::BIT, TypeClass::Boolean, 1, 1},
@@ -80,8 +79,9 @@ class Scanner {
     const std::chrono::year_month_day date{std::chrono::year(static_cast<int>(year)),
                                            std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};
+    if (!date.ok()) return false;
     milliseconds = std::chrono::sys_days(date).time_since_epoch().count() * kDay;
-    return date.ok();
+    return true;
   }
 
   /// "23:59", "23:59:59" or "23:59:59.999": finer fractions only when they are zero
@@ -104,10 +104,11 @@ class Scanner {
   bool takeZone(std::int32_t& seconds) {
     seconds = 0;
     if (atEnd() || take('Z')) return true;
-    const int sign = take('-') ? -1 : take('+') ? 1 : 0;
+    const bool isWest = take('-');
     std::int64_t hours, minutes;
-    if (sign == 0 || !takeNumber(2, 2, hours) || (take(':'), !takeNumber(2, 2, minutes))) return false;
-    seconds = sign * static_cast<std::int32_t>((hours * 60 + minutes) * 60);
+    if (!isWest && !take('+')) return false;
+    if (!takeNumber(2, 2, hours) || !take(':') || !takeNumber(2, 2, minutes)) return false;
+    seconds = static_cast<std::int32_t>((hours * 60 + minutes) * (isWest ? -60 : 60));
     return hours < 24 && minutes < 60;
   }
 
@@ -128,9 +129,11 @@ bool Append(ValueVector& vector, T value) {
   return true;
 }
 
-std::string_view TextOf(sqlite3_value* value) {
-  const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
-  return {text, static_cast<std::size_t>(sqlite3_value_bytes(value))};
+// SQLite gives null for what it has no memory for, but also for an empty value.
+std::string_view BytesOf(sqlite3_value* value, const void* bytes) {
+  const int size = sqlite3_value_bytes(value);
+  if (bytes == nullptr && size != 0) throw std::bad_alloc();
+  return {static_cast<const char*>(bytes), static_cast<std::size_t>(size)};
 }
 
 bool AppendDateTime(ValueVector& vector, MinorType type, std::string_view text) {
@@ -268,8 +271,9 @@ bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value*
     case MinorType::FLOAT8:
       return AppendFloat<double>(vector, value, storage);
     case MinorType::VARBINARY: {
-      const auto* const bytes = static_cast<const char*>(sqlite3_value_blob(value));
-      vector.append({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))});
+      const std::string_view bytes = BytesOf(value, sqlite3_value_blob(value));
+      if (field.precision != 0 && bytes.size() > static_cast<std::size_t>(field.precision)) return false;
+      vector.append(bytes);
       return true;
     }
     default:
@@ -277,7 +281,7 @@ bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value*
   }
 
   if (storage == SQLITE_BLOB) return false;
-  const std::string_view text = TextOf(value);
+  const std::string_view text = BytesOf(value, sqlite3_value_text(value));
   switch (field.minorType) {
     case MinorType::VARDECIMAL:
       if (!IsDecimal(text, field.precision, field.scale)) return false;

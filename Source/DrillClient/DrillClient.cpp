@@ -13,8 +13,7 @@ namespace {
 
 std::atomic<std::int32_t> g_queryTimeout = 0;
 
-// A new thread starts with the signals of the one that makes it. Those of the process are the application's
-// business.
+// Threads made while it lives take no signals: those are for the threads of the application.
 class WithoutSignals {
  public:
   WithoutSignals() {
@@ -44,20 +43,22 @@ Request::~Request() {
   if (thread.joinable()) thread.join();
 }
 
-void DrillClient::Session::setEngine(std::shared_ptr<Engine> engine) {
+void Session::setEngine(std::shared_ptr<Engine> engine) {
   const std::lock_guard lock(m_mutex);
   m_engine = std::move(engine);
   if (m_engine) return;
   for (const auto& request : m_requests) request.second->stop.cancel();
 }
 
-std::shared_ptr<Engine> DrillClient::Session::getEngine() {
+std::shared_ptr<Engine> Session::getEngine() {
   const std::lock_guard lock(m_mutex);
   return m_engine;
 }
 
-status_t DrillClient::Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
-  auto owned = std::make_unique<Request>(context, std::chrono::seconds(g_queryTimeout));
+status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
+  const std::shared_ptr<Engine> engine = getEngine();
+  auto owned = std::make_unique<Request>(
+      context, engine ? engine->getOptions().queryTimeout : std::chrono::seconds(0));
   Request& request = *owned;
   const auto finish = [&request, report = std::move(report)] {
     if (request.error) {
@@ -66,15 +67,17 @@ status_t DrillClient::Session::start(void* context, QueryHandle* handle, Serve s
     }
     report(request, request.error ? &*request.error : nullptr);
   };
-  const auto work = [&request, finish, serve = std::move(serve), engine = getEngine()] {
+  const auto work = [&request, finish, serve = std::move(serve), engine] {
     try {
       if (!engine) throw DrillClientError{QRY_COMM_ERROR, "[30001] There is no connection."};
       const auto connection = engine->connect(request.stop);
       if (!serve(request, *engine, *connection)) return;
     } catch (const DrillClientError& error) {
       request.error = error;
-    } catch (const std::exception& error) {
+    } catch (const std::bad_alloc& error) {
       request.error = {QRY_CLIENT_OUTOFMEM, error.what()};
+    } catch (const std::exception& error) {
+      request.error = {QRY_INTERNAL_ERROR, error.what()};
     }
     finish();
   };
@@ -96,7 +99,7 @@ status_t DrillClient::Session::start(void* context, QueryHandle* handle, Serve s
   return QRY_CLIENT_OUTOFMEM;
 }
 
-void DrillClient::Session::free(QueryHandle handle) {
+void Session::free(QueryHandle handle) {
   std::unique_ptr<Request> request;
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_requests.find(handle); found != m_requests.end()) {
@@ -112,7 +115,9 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
   close();
   ConnectionFailure failure{ConnectionStatus::Success, ""};
   try {
-    m_session->setEngine(std::make_shared<Engine>(ReadOptions(address, properties)));
+    Options options = ReadOptions(address, properties);
+    options.queryTimeout = std::chrono::seconds(g_queryTimeout);
+    m_session->setEngine(std::make_shared<Engine>(std::move(options)));
   } catch (const ConnectionFailure& thrown) {
     failure = thrown;
   } catch (const DrillClientError& error) {
@@ -147,7 +152,10 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
       std::unique_ptr<RecordBatch> batch = query.next();
       if (!batch) break;
       request.stop.sleep(options.delay);
-      if (listener(&request, batch.release(), nullptr) != QRY_SUCCESS) return false;
+      if (listener(&request, batch.release(), nullptr) != QRY_SUCCESS) {
+        request.status = QRY_CANCELED;
+        return false;
+      }
       request.stop.restart();
     }
     request.status = QRY_COMPLETED;

@@ -125,8 +125,7 @@ constexpr std::size_t GetValueWidth(MinorType type) {
     case MinorType::TIMESTAMP:  // milliseconds since 1970
       return 8;
     case MinorType::TIMETZ:       // as TIMESTAMPTZ, on the first of January 1970
-    case MinorType::TIMESTAMPTZ:  // milliseconds since 1970 in UTC, then 4 bytes: the zone's offset in
-                                  // seconds
+    case MinorType::TIMESTAMPTZ:  // milliseconds since 1970 in UTC, and 4 bytes of offset in seconds
       return 12;
     default:
       return 0;
@@ -175,11 +174,12 @@ class ValueVector {
   const std::uint8_t* getNulls() const { return m_nulls.data(); }       ///< 1 for a null
 
   void append(std::string_view value) {
-    std::memcpy(extend(value.size()), value.data(), value.size());
+    char* const place = extend(value.size());
+    if (!value.empty()) std::memcpy(place, value.data(), value.size());
     finish(0);
   }
   void appendNull() {
-    std::memset(extend(m_width), 0, m_width);
+    if (m_width != 0) std::memset(extend(m_width), 0, m_width);
     finish(1);
   }
 
@@ -392,10 +392,15 @@ struct ServerInfo {
   std::uint32_t dateTimeLiterals = 0, outerJoins = 0, unions = 0;
 };
 
+class Session;
+
+// What the library exports, though it is built with hidden symbols.
+#pragma GCC visibility push(default)
+
 class DrillClient;
 
 /// Answers questions about the server. Patterns are those of LIKE with the escape character "\".
-class [[gnu::visibility("default")]] Metadata {
+class Metadata {
  public:
   const ServerInfo& getServerInfo() const { return m_info; }
   bool isConvertSupported(MinorType from, MinorType to) const;
@@ -414,16 +419,16 @@ class [[gnu::visibility("default")]] Metadata {
 
  private:
   friend class DrillClient;
-  Metadata(DrillClient & client, ServerInfo info) : m_client(client), m_info(std::move(info)) {}
+  Metadata(Session& session, ServerInfo info) : m_session(session), m_info(std::move(info)) {}
 
-  DrillClient& m_client;
+  Session& m_session;
   ServerInfo m_info;
 };
 
 // ---- Client ----
 
 /// Settings of the whole process. Each connection takes them as they are when it connects.
-class [[gnu::visibility("default")]] DrillClientConfig {
+class DrillClientConfig {
  public:
   static void setHandshakeTimeout(std::int32_t seconds);
   /// The longest wait for the next rows of a query; 0 waits for ever.
@@ -435,6 +440,15 @@ class [[gnu::visibility("default")]] DrillClientConfig {
 };
 
 /// What a connection is told beside its address: who connects, how, and to which schema.
+///
+/// This library answers from embedded databases, at the address "embedded". Its own properties:
+///   dataFolder       each NAME.db in it is the schema NAME; else the environment variable DRILL_CLIENT_DATA
+///   names
+///                    the folder, else it is SampleData beside the library
+///   rowsPerBatch     1024 unless set
+///   serverName, serverVersion        what the server says it is
+///   connectStatus, connectError      make connect fail with this number and text
+///   failAfterBatches, delayMs        lose the connection after so many batches; wait before every answer
 class DrillUserProperties {
  public:
   void setProperty(const std::string& key, const std::string& value) { m_properties[key] = value; }
@@ -449,7 +463,7 @@ class DrillUserProperties {
 /// Listener, context and handle come last in every request: the handle is written before the first call of
 /// the listener, and the request lives until the handle is given to freeQueryResources. The status that a
 /// request returns only says whether it was sent; what became of it, the listener is told in every case.
-class [[gnu::visibility("default")]] DrillClient {
+class DrillClient {
  public:
   DrillClient();
   ~DrillClient();  ///< cancels and frees whatever is still open
@@ -478,19 +492,19 @@ class [[gnu::visibility("default")]] DrillClient {
   /// and none will be called. So a listener must neither call it nor wait for its caller.
   void freeQueryResources(QueryHandle handle);
   /// On any thread, at any time.
-  static void freeRecordBatch(RecordBatch * batch);
+  static void freeRecordBatch(RecordBatch* batch);
 
   static status_t getQueryStatus(QueryHandle handle);
   static void* getApplicationContext(QueryHandle handle);
 
   /// Null while not connected.
   Metadata* getMetadata();
-  void freeMetadata(Metadata * metadata);
+  void freeMetadata(Metadata* metadata);
 
  private:
-  friend class Metadata;
-  class [[gnu::visibility("hidden")]] Session;
   std::unique_ptr<Session> m_session;
 };
+
+#pragma GCC visibility pop
 
 }  // namespace Drill

@@ -14,6 +14,8 @@ namespace {
 constexpr char kInformationSchema[] = "INFORMATION_SCHEMA";
 constexpr std::size_t kMostFiles = 9;  // SQLite attaches ten databases, and one is INFORMATION_SCHEMA
 
+constexpr int kLongestWait = 5000;  // milliseconds, while another connection writes to the same file
+
 constexpr char kPrepareConnection[] = R"(
 PRAGMA case_sensitive_like = ON;
 CREATE TABLE INFORMATION_SCHEMA.CATALOGS(CATALOG_NAME TEXT, CATALOG_DESCRIPTION TEXT, CATALOG_CONNECT TEXT);
@@ -87,6 +89,9 @@ Connection::Connection(const SchemaFiles& files, const std::string& currentSchem
   const int status =
       sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   m_database.reset(database);
+  sqlite3_busy_timeout(database, kLongestWait);
+  // A misspelt name between double quotes is an error, not a text.
+  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
   if (!currentSchema.empty())
     sqlite3_db_config(database, SQLITE_DBCONFIG_MAINDBNAME, m_currentSchema.c_str());
   try {
@@ -117,10 +122,9 @@ void Connection::setStopSignal(const StopSignal* signal) {
     return int(stop != nullptr && static_cast<const StopSignal*>(stop)->isSet());
   };
   sqlite3_progress_handler(m_database.get(), 1000, isSet, argument);
-  // While another connection writes to the same file, the statement waits for five seconds.
   const auto waitOn = [](void* stop, int attempts) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return int(attempts < 5000 && stop != nullptr && !static_cast<const StopSignal*>(stop)->isSet());
+    return int(attempts < kLongestWait && stop != nullptr && !static_cast<const StopSignal*>(stop)->isSet());
   };
   sqlite3_busy_handler(m_database.get(), waitOn, argument);
 }
@@ -154,16 +158,19 @@ void Connection::fail() const {
   const int code = sqlite3_errcode(m_database.get());
   const char* const text =
       code == SQLITE_AUTH && m_refusal != nullptr ? m_refusal : sqlite3_errmsg(m_database.get());
-  throw DrillClientError{code == SQLITE_NOMEM ? QRY_CLIENT_OUTOFMEM : QRY_FAILURE, text};
+  const char* const advice = code == SQLITE_BUSY ? ": close the results that still read from it" : "";
+  throw DrillClientError{code == SQLITE_NOMEM ? QRY_CLIENT_OUTOFMEM : QRY_FAILURE,
+                         std::string(text) + advice};
 }
 
 Statement Connection::compile(const std::string& sql, Author author) {
   m_author = author;
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
-  const auto length =
-      static_cast<int>(std::min<std::size_t>(sql.size() + 1, std::numeric_limits<int>::max()));
-  if (sqlite3_prepare_v2(m_database.get(), sql.c_str(), length, &statement, &rest) != SQLITE_OK) fail();
+  // SQLite would run what stands before it, a DELETE without its WHERE for one.
+  if (sql.find('\0') != sql.npos)
+    throw DrillClientError{QRY_FAILURE, "The statement has a NUL character in it."};
+  if (sqlite3_prepare_v2(m_database.get(), sql.c_str(), -1, &statement, &rest) != SQLITE_OK) fail();
   if (statement == nullptr) throw DrillClientError{QRY_FAILURE, "The statement is empty."};
   Statement result(statement);
   // What follows may only be blanks and comments.
@@ -216,13 +223,13 @@ bool Connection::runOwn(const char* script) {
 
 void Connection::fillInformationSchema() {
   if (!runOwn(kFillTables)) fail();
-  const auto library = [&](const char* sql) { return compile(sql, Author::Library); };
-
   const Statement addSchema =
-      library("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)");
-  const Statement addFile = library(
+      compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)",
+              Author::Library);
+  const Statement addFile = compile(
       "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, ?4, ?5, ?6, "
-      "datetime(?7, 'unixepoch'), datetime(?8, 'unixepoch'))");
+      "datetime(?7, 'unixepoch'), datetime(?8, 'unixepoch'))",
+      Author::Library);
   run(addSchema, {kInformationSchema, "NO"});
   for (const auto& [name, path] : m_files) {
     run(addSchema, {name, sqlite3_db_readonly(m_database.get(), name.c_str()) == 0 ? "YES" : "NO"});
@@ -236,34 +243,41 @@ void Connection::fillInformationSchema() {
                   std::to_string(file.st_gid), permissions, std::to_string(file.st_atime),
                   std::to_string(file.st_mtime)});
   }
+  fillColumns();
+}
 
-  const Statement tables = library("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"");
-  const Statement columns = library(
-      "SELECT name, type, \"notnull\", cid + 1, dflt_value FROM pragma_table_xinfo(?2, ?1) WHERE hidden <> "
-      "1");
-  const Statement addColumn = library(
+void Connection::fillColumns() {
+  const Statement tables =
+      compile("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"", Author::Library);
+  const Statement columns = compile(
+      "SELECT name, type, iif(\"notnull\", 'NO', 'YES'), cid + 1, dflt_value FROM pragma_table_xinfo(?2, ?1) "
+      "WHERE hidden <> 1",
+      Author::Library);
+  const Statement addColumn = compile(
       "INSERT INTO INFORMATION_SCHEMA.COLUMNS "
-      "VALUES('DRILL', ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)");
+      "VALUES('DRILL', ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13)",
+      Author::Library);
   while (step(tables)) {
     const Parameters table{TextOf(tables, 0), TextOf(tables, 1)};
     sqlite3_reset(columns.get());
     bind(columns, table);
-    // A view over a table that's gone has no columns; the others still do.
+    // A view over a table that's gone has no columns, but the others still do.
     while (sqlite3_step(columns.get()) == SQLITE_ROW) {
       const DeclaredType type = ParseDeclaredType(TextOf(columns, 1).value_or(""));
-      const auto size = [&](auto... classes) {
-        return type.facts != nullptr && ((type.facts->typeClass == classes) || ...)
-                   ? std::optional(
-                         std::to_string(type.precision != 0 ? type.precision : type.facts->columnSize))
+      const auto when = [&type](TypeClass typeClass, std::int32_t number) {
+        return type.facts != nullptr && type.facts->typeClass == typeClass
+                   ? std::optional(std::to_string(number))
                    : std::nullopt;
       };
-      const bool isNumber = size(TypeClass::Number).has_value();
+      const std::int32_t size =
+          type.precision != 0 || type.facts == nullptr ? type.precision : type.facts->columnSize;
+      const auto length = when(TypeClass::Text, size);
       run(addColumn,
           {table[0], table[1], TextOf(columns, 0), std::string(type.facts ? type.facts->name : "ANY"),
-           size(TypeClass::Text, TypeClass::Binary), size(TypeClass::DateTime), size(TypeClass::Interval),
-           size(TypeClass::Number), isNumber ? std::optional(std::to_string(type.scale)) : std::nullopt,
-           isNumber ? std::optional<std::string>("10") : std::nullopt,
-           *TextOf(columns, 2) == "0" ? "YES" : "NO", TextOf(columns, 3), TextOf(columns, 4)});
+           length ? length : when(TypeClass::Binary, size), when(TypeClass::DateTime, size),
+           when(TypeClass::Interval, size), when(TypeClass::Number, size),
+           when(TypeClass::Number, type.scale), when(TypeClass::Number, 10), TextOf(columns, 2),
+           TextOf(columns, 3), TextOf(columns, 4)});
     }
   }
 }

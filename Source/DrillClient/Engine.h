@@ -69,6 +69,7 @@ class Connection {
   void run(const Statement& statement, const Parameters& parameters = {});
   bool runOwn(const char* script);
   void fillInformationSchema();
+  void fillColumns();
   int authorize(int action, const char* schema);
   [[noreturn]] void fail() const;
 

@@ -19,8 +19,19 @@ std::optional<std::int32_t> Number(Row row, int column) {
   return sqlite3_column_int(row, column);
 }
 
+// A condition that compares each column with a parameter.
+std::string WhereLike(std::initializer_list<const char*> columns) {
+  std::string where;
+  int parameter = 0;
+  for (const char* column : columns) {
+    where += where.empty() ? " WHERE " : " AND ";
+    where += std::string(column) + " LIKE ?" + std::to_string(++parameter) + " ESCAPE '\\'";
+  }
+  return where;
+}
+
 // Sends a query over INFORMATION_SCHEMA whose rows become records.
-template <class Record, class Session>
+template <class Record>
 status_t List(Session& session, const std::string& sql, const Parameters& parameters,
               Record (*makeRecord)(Row), MetadataListener<Record> listener, void* context,
               QueryHandle* handle) {
@@ -87,7 +98,7 @@ bool IsBinaryNumber(MinorType type) {
 
 Metadata* DrillClient::getMetadata() {
   const auto engine = m_session->getEngine();
-  return engine ? new Metadata(*this, DescribeServer(engine->getOptions())) : nullptr;
+  return engine ? new Metadata(*m_session, DescribeServer(engine->getOptions())) : nullptr;
 }
 
 void DrillClient::freeMetadata(Metadata* metadata) { delete metadata; }
@@ -102,89 +113,83 @@ bool Metadata::isConvertSupported(MinorType from, MinorType to) const {
 
 status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta::CatalogMetadata> listener,
                                void* context, QueryHandle* handle) {
-  return List<meta::CatalogMetadata>(
-      *m_client.m_session,
-      "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS "
-      "WHERE CATALOG_NAME LIKE ?1 ESCAPE '\\'",
-      {pattern},
-      [](Row row) -> meta::CatalogMetadata {
-        return {Text(row, 0), TextOrNone(row, 1), TextOrNone(row, 2)};
-      },
-      listener, context, handle);
+  const std::string sql =
+      "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS" +
+      WhereLike({"CATALOG_NAME"});
+  const auto makeRecord = [](Row row) -> meta::CatalogMetadata {
+    return {Text(row, 0), TextOrNone(row, 1), TextOrNone(row, 2)};
+  };
+  return List<meta::CatalogMetadata>(m_session, sql, {pattern}, makeRecord, listener, context, handle);
 }
 
 status_t Metadata::getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
                               MetadataListener<meta::SchemaMetadata> listener, void* context,
                               QueryHandle* handle) {
-  return List<meta::SchemaMetadata>(
-      *m_client.m_session,
-      "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA "
-      "WHERE CATALOG_NAME LIKE ?1 ESCAPE '\\' AND SCHEMA_NAME LIKE ?2 ESCAPE '\\' ORDER BY SCHEMA_NAME",
-      {catalogPattern, schemaPattern},
-      [](Row row) -> meta::SchemaMetadata {
-        return {Text(row, 0), Text(row, 1), TextOrNone(row, 2), TextOrNone(row, 3), TextOrNone(row, 4)};
-      },
-      listener, context, handle);
+  const std::string sql =
+      "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA" +
+      WhereLike({"CATALOG_NAME", "SCHEMA_NAME"}) + " ORDER BY SCHEMA_NAME";
+  const auto makeRecord = [](Row row) -> meta::SchemaMetadata {
+    return {Text(row, 0), Text(row, 1), TextOrNone(row, 2), TextOrNone(row, 3), TextOrNone(row, 4)};
+  };
+  return List<meta::SchemaMetadata>(m_session, sql, {catalogPattern, schemaPattern}, makeRecord, listener,
+                                    context, handle);
 }
 
 status_t Metadata::getTables(const std::string& catalogPattern, const std::string& schemaPattern,
                              const std::string& tablePattern, const std::vector<std::string>* tableTypes,
                              MetadataListener<meta::TableMetadata> listener, void* context,
                              QueryHandle* handle) {
-  std::string types;
+  std::string sql =
+      "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE FROM INFORMATION_SCHEMA.\"TABLES\"" +
+      WhereLike({"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME"});
   if (tableTypes != nullptr) {
-    types = " AND TABLE_TYPE IN (''";
-    for (const std::string& type : *tableTypes) types.append(", ").append(Quote(type, '\''));
-    types += ")";
+    sql += " AND TABLE_TYPE IN (''";
+    for (const std::string& type : *tableTypes) sql += ", " + Quote(type, '\'');
+    sql += ")";
   }
-  return List<meta::TableMetadata>(
-      *m_client.m_session,
-      "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE FROM INFORMATION_SCHEMA.\"TABLES\" "
-      "WHERE TABLE_CATALOG LIKE ?1 ESCAPE '\\' AND TABLE_SCHEMA LIKE ?2 ESCAPE '\\' AND TABLE_NAME LIKE ?3 "
-      "ESCAPE '\\'" +
-          types + " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME",
-      {catalogPattern, schemaPattern, tablePattern},
-      [](Row row) -> meta::TableMetadata {
-        return {Text(row, 0), Text(row, 1), Text(row, 2), TextOrNone(row, 3)};
-      },
-      listener, context, handle);
+  sql += " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME";
+  const auto makeRecord = [](Row row) -> meta::TableMetadata {
+    return {Text(row, 0), Text(row, 1), Text(row, 2), TextOrNone(row, 3)};
+  };
+  return List<meta::TableMetadata>(m_session, sql, {catalogPattern, schemaPattern, tablePattern}, makeRecord,
+                                   listener, context, handle);
 }
 
 status_t Metadata::getColumns(const std::string& catalogPattern, const std::string& schemaPattern,
                               const std::string& tablePattern, const std::string& columnPattern,
                               MetadataListener<meta::ColumnMetadata> listener, void* context,
                               QueryHandle* handle) {
-  return List<meta::ColumnMetadata>(
-      *m_client.m_session,
+  const std::string sql =
       "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, COLUMN_NAME, DATA_TYPE, COLUMN_DEFAULT, IS_NULLABLE, "
-      "ORDINAL_POSITION, COALESCE(NUMERIC_PRECISION, CHARACTER_MAXIMUM_LENGTH, DATETIME_PRECISION, "
-      "INTERVAL_PRECISION), "
-      "CHARACTER_MAXIMUM_LENGTH, NUMERIC_PRECISION, NUMERIC_PRECISION_RADIX, NUMERIC_SCALE, "
-      "INTERVAL_PRECISION "
-      "FROM INFORMATION_SCHEMA.COLUMNS "
-      "WHERE TABLE_CATALOG LIKE ?1 ESCAPE '\\' AND TABLE_SCHEMA LIKE ?2 ESCAPE '\\' AND TABLE_NAME LIKE ?3 "
-      "ESCAPE '\\' "
-      "AND COLUMN_NAME LIKE ?4 ESCAPE '\\' ORDER BY TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION",
-      {catalogPattern, schemaPattern, tablePattern, columnPattern},
-      [](Row row) {
-        meta::ColumnMetadata column;
-        column.catalogName = Text(row, 0);
-        column.schemaName = Text(row, 1);
-        column.tableName = Text(row, 2);
-        column.columnName = Text(row, 3);
-        column.dataType = TextOrNone(row, 4);
-        column.defaultValue = TextOrNone(row, 5);
-        column.isNullable = Text(row, 6) == "YES";
-        column.ordinalPosition = Number(row, 7);
-        column.columnSize = Number(row, 8);
-        column.charMaxLength = Number(row, 9);
-        column.numericPrecision = Number(row, 10);
-        column.numericRadix = Number(row, 11);
-        column.numericScale = Number(row, 12);
-        column.intervalPrecision = Number(row, 13);
-        return column;
-      },
-      listener, context, handle);
+      "ORDINAL_POSITION, CHARACTER_MAXIMUM_LENGTH, NUMERIC_PRECISION, NUMERIC_PRECISION_RADIX, "
+      "NUMERIC_SCALE, "
+      "INTERVAL_PRECISION FROM INFORMATION_SCHEMA.COLUMNS" +
+      WhereLike({"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "COLUMN_NAME"}) +
+      " ORDER BY TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION";
+  const auto makeRecord = [](Row row) {
+    meta::ColumnMetadata column;
+    column.catalogName = Text(row, 0);
+    column.schemaName = Text(row, 1);
+    column.tableName = Text(row, 2);
+    column.columnName = Text(row, 3);
+    column.dataType = TextOrNone(row, 4);
+    column.defaultValue = TextOrNone(row, 5);
+    column.isNullable = Text(row, 6) == "YES";
+    column.ordinalPosition = Number(row, 7);
+    column.charMaxLength = Number(row, 8);
+    column.numericPrecision = Number(row, 9);
+    column.numericRadix = Number(row, 10);
+    column.numericScale = Number(row, 11);
+    column.intervalPrecision = Number(row, 12);
+    column.columnSize = column.numericPrecision ? column.numericPrecision : column.charMaxLength;
+    if (const TypeFacts* type = ParseDeclaredType(*column.dataType).facts;
+        type != nullptr && !column.columnSize)
+      column.columnSize = type->columnSize;
+    return column;
+  };
+  return List<meta::ColumnMetadata>(m_session, sql,
+                                    {catalogPattern, schemaPattern, tablePattern, columnPattern}, makeRecord,
+                                    listener, context, handle);
 }
 
 }  // namespace Drill

@@ -23,10 +23,9 @@ void CheckAddress(const std::string& address) {
   const std::string host = address.substr(address.find('=') + 1);
   if (host.substr(0, host.find_first_of(":/")) != "embedded" || host.find(',') != host.npos)
     Refuse(
-        "This client library answers from embedded databases only, at the address \"embedded\". To reach the "
-        "Drill "
-        "cluster at \"" +
-        host + "\", put the cluster's own client library in its place.");
+        "This client library answers from embedded databases only, at the address \"embedded\". A Drill "
+        "cluster (" +
+        host + ") needs its own client library in this one's place.");
 }
 
 // The folder that this library was loaded from.
@@ -37,6 +36,7 @@ std::filesystem::path LibraryFolder() {
   return std::filesystem::absolute(library.dli_fname == nullptr ? "" : library.dli_fname).parent_path();
 }
 
+// Looks properties up whatever the case of their names.
 class Properties {
  public:
   explicit Properties(const DrillUserProperties& properties) : m_all(properties.getProperties()) {}
@@ -100,7 +100,7 @@ Options ReadOptions(const std::string& address, const DrillUserProperties& userP
   options.serverName = properties.find("serverName").value_or(options.serverName);
   properties.read("serverVersion", options.majorVersion, options.minorVersion, options.patchVersion);
   properties.read("rowsPerBatch", options.rowsPerBatch);
-  options.rowsPerBatch = std::max<std::size_t>(options.rowsPerBatch, 1);
+  options.rowsPerBatch = std::clamp<std::size_t>(options.rowsPerBatch, 1, 65536);
   if (properties.find("failAfterBatches"))
     properties.read("failAfterBatches", options.failAfterBatches.emplace());
   std::uint32_t delay = 0;

@@ -21,6 +21,7 @@ struct Options {
   std::string schema;
   std::filesystem::path dataFolder;
   std::size_t rowsPerBatch = 1024;
+  std::chrono::seconds queryTimeout{0};
   std::string serverName = "Drill, embedded databases";
   std::uint32_t majorVersion = 1, minorVersion = 16, patchVersion = 0;
 

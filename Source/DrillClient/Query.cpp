@@ -146,8 +146,7 @@ bool Query::appendRow(std::vector<ValueVector>& vectors) {
   return hasRoom;
 }
 
-// The first value decides. Only numbers change their minds: where a fraction follows, the first were whole by
-// chance.
+// The first value decides. Only whole numbers give way: to a fraction in the same batch.
 void Query::decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const {
   MinorType type = *TypeOfValue(value);
   const bool widens = column.minorType == MinorType::BIGINT && type == MinorType::FLOAT8;

@@ -29,7 +29,7 @@ class Request {
 };
 
 /// A connection's requests, and the engine that serves them. Any thread may use it.
-class DrillClient::Session {
+class Session {
  public:
   void setEngine(std::shared_ptr<Engine> engine);  ///< null ends the requests that still run
   std::shared_ptr<Engine> getEngine();

@@ -141,10 +141,10 @@ TEST_F(Queries, ACancelEndsAtWork) {
 TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   DrillClientConfig::setQueryTimeout(1);
   connect();
+  DrillClientConfig::setQueryTimeout(0);  // for connections to come
   Result slow, slowlyRead(1);
   submit("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT sum(i) FROM n", slow);
   submit("SELECT * FROM cp.`employee.json` a, cp.`employee.json` b LIMIT 5000", slowlyRead);
-  DrillClientConfig::setQueryTimeout(0);
   expectEnd(slow, QRY_TIMEOUT, "1 seconds");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   expectEnd(slowlyRead, QRY_COMPLETED);

@@ -83,8 +83,7 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
       << client.getError();
   const std::string done = "1|Done.\n";
   const struct {
-    const char* sql;
-    std::string answer;
+    std::string sql, answer;
   } cases[] = {
       {"SHOW DATABASES", "INFORMATION_SCHEMA\ndfs.tmp\nshop\n"},
       {"show schemas like 'd%';", "dfs.tmp\n"},
@@ -124,6 +123,9 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
       {"SELECT 1; DROP TABLE shop.fruit",
        "Error 1: Only one statement can run at a time; there is another after the semicolon."},
       {"SELECT 1; -- done", "1\n"},
+      {std::string("DELETE FROM fruit\0 WHERE FALSE", 30),
+       "Error 1: The statement has a NUL character in it."},
+      {"SELECT \"nmae\" FROM shop.fruit", "Error 1: no such column: nmae"},
       // As the driver asks.
       {"SELECT `name`, CAST(`since`AS VARCHAR) AS `since` FROM (SELECT name, since FROM shop.fruit LIMIT 1)",
        "Apple|2024-01-31\n"},
@@ -183,7 +185,7 @@ std::string List(DrillClient& client, std::function<void(MetadataListener<Record
 TEST_F(Server, ListsWhatPatternsSelect) {
   ASSERT_EQ(connect("local=embedded:1", {{"serverVersion", "1.8.3"}}), ConnectionStatus::Success);
   Ask(client, "CREATE TABLE shop.a_b(id INTEGER NOT NULL, price DECIMAL TEXT(9,2) DEFAULT 1)");
-  Ask(client, "CREATE TABLE shop.axb(name CHARACTER VARYING(20))");
+  Ask(client, "CREATE TABLE shop.axb(name CHARACTER VARYING(20), fresh BOOLEAN)");
   Ask(client, "CREATE VIEW shop.av AS SELECT 1 AS one");
   Metadata* const metadata = client.getMetadata();
   ASSERT_NE(metadata, nullptr);
@@ -220,7 +222,8 @@ TEST_F(Server, ListsWhatPatternsSelect) {
                          std::to_string(record.numericScale.value_or(-1)) + " " +
                          record.defaultValue.value_or("none");
                 }),
-            "1 id INTEGER 10,0 none\n2 price DECIMAL? 9,2 1\n1 name CHARACTER VARYING? 20,-1 none\n");
+            "1 id INTEGER 10,0 none\n2 price DECIMAL? 9,2 1\n1 name CHARACTER VARYING? 20,-1 none\n"
+            "2 fresh BOOLEAN? 1,-1 none\n");
 
   client.close();
   EXPECT_EQ(tables("%", nullptr), "[30001] There is no connection.");
