@@ -6,7 +6,7 @@ namespace Kovra::Support {
 // any other thread runs. See also g_padLeadingIntervalField.
 struct TextOptions {
   bool numericLeadingZero = false;       // "0.5" instead of ".5"
-  bool numericOmitScaleZeros = true;     // "1.5" instead of "1.500" for a scale of 3
+  bool numericOmitScaleZeros = true;      // "0" instead of ".00" for a zero with a scale of 2
   bool timestampFractionAlways = false;  // a fraction of zeros is written
   bool timeFractionAlways = false;
 };

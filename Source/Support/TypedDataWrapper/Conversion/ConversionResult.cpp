@@ -30,9 +30,10 @@ constexpr Condition kConditions[] = {
     {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK, DIAG_07006, "InvalidMultiFieldIntervalConversion",
      COMPONENT_DSI},
     {CONV_NULL_INDICATOR_NOT_SUPPLIED, DIAG_22002, "NullIndPtrNotSupplied", COMPONENT_ODBC},
+    {CONV_CUSTOM_STATE, DIAG_GENERAL_ERROR, "ConvInvalidData"},
 };
 constexpr std::size_t kConditionCount = std::size(kConditions);
-static_assert(kConditionCount == CONV_CUSTOM_STATE);
+static_assert(kConditionCount == CONV_CUSTOM_STATE + 1);
 static_assert([] {
   for (std::size_t i = 0; i < kConditionCount; ++i)
     if (kConditions[i].kind != i) return false;
@@ -64,7 +65,7 @@ bool ConversionResult::PostToDiagnostics(IWarningListener& diagnostics, std::int
   if (m_kind == CONV_NUMERIC_OUT_OF_RANGE) parameters = {NumberOrUnknown(column), NumberOrUnknown(row)};
   const ErrorException exception(condition.state, condition.componentId, condition.messageKey,
                                  std::move(parameters), row, column);
-  if (IsWarning()) {
+  if (!IsError()) {
     diagnostics.PostWarning(exception);
     return false;
   }

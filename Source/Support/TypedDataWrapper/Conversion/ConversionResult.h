@@ -22,9 +22,7 @@ class ConversionResult {
 
   ResultKind GetKind() const { return m_kind; }
   std::uint8_t GetInfo() const { return m_info; }  // the direction, as in Report
-  bool IsWarning() const {
-    return m_kind == CONV_FRACTIONAL_TRUNCATION || m_kind == CONV_STRING_RIGHT_TRUNCATION;
-  }
+  bool IsError() const { return Report{m_kind}.IsError(); }
 
   // Posts the result, or throws it if it is an error and `throwErrors` is set. Columns and rows count from 1;
   // 0 stands for none. Answers whether it was an error.

@@ -5,7 +5,7 @@
 namespace Kovra::Support {
 
 // What can be said about a converted value. ConversionResult knows the message and the SQLSTATE of each.
-enum ResultKind : std::uint8_t {
+enum ResultKind : std::uint16_t {
   CONV_NONE,
   CONV_FRACTIONAL_TRUNCATION,  // a warning, like the next one; the others are errors
   CONV_STRING_RIGHT_TRUNCATION,
@@ -19,10 +19,10 @@ enum ResultKind : std::uint8_t {
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION,
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK,
   CONV_NULL_INDICATOR_NOT_SUPPLIED,
-  CONV_CUSTOM_STATE,  // a product's own result
+  CONV_CUSTOM_STATE,  // a product's own result, which posts itself
 };
 
-// What a conversion rule answers besides the value: three bytes, so that a good value costs nothing.
+// What a conversion rule answers besides the value. It fits a register, so that a good value costs nothing.
 struct Report {
   ResultKind kind = CONV_NONE;
   // The direction. After an overflow: 0 too large, 1 too small. After a truncation: 0 the kept value lies
@@ -31,6 +31,7 @@ struct Report {
   bool stored = true;  // the target holds a value, whatever else is to be said
 
   constexpr bool IsGood() const { return kind == CONV_NONE; }
+  constexpr bool IsError() const { return kind > CONV_STRING_RIGHT_TRUNCATION; }
   constexpr bool operator==(const Report&) const = default;
 };
 

@@ -1,0 +1,244 @@
+#include "Support/TypedDataWrapper/Conversion/CharacterRules.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/IntervalParser/IntervalParser.h"
+#include "Support/NumberConverter.h"
+#include "Support/TypedDataWrapper/Conversion/DateTimeRules.h"
+
+namespace Kovra::Support {
+namespace {
+
+std::string_view TrimBlanks(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+std::string_view TakeDigits(std::string_view& text) {
+  const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789"));
+  text.remove_prefix(digits.size());
+  return digits;
+}
+
+// Takes what stands between `prefix` and "'}", if the text is such an escape and has at least that length.
+bool StripEscape(std::string_view& text, std::string_view prefix, std::size_t shortest) {
+  if (text.size() < shortest || !text.starts_with(prefix) || !text.ends_with("'}")) return false;
+  text = text.substr(prefix.size(), text.size() - prefix.size() - 2);
+  return true;
+}
+
+// INFINITY, or three letters of it or more, and NaN. These have no digits.
+bool ParseSpecialNumber(std::string_view text, double& out) {
+  const bool isNegative = text.starts_with('-');
+  const std::string_view name = text.substr(isNegative);
+  const auto begins = [&](std::string_view word) {
+    return name.size() >= 3 && name.size() <= word.size() &&
+           std::equal(name.begin(), name.end(), word.begin(), [](char a, char b) { return (a | ' ') == b; });
+  };
+  if (begins("infinity")) {
+    out = isNegative ? -std::numeric_limits<double>::infinity() : std::numeric_limits<double>::infinity();
+    return true;
+  }
+  out = std::numeric_limits<double>::quiet_NaN();
+  return !isNegative && begins("nan");
+}
+
+// Whether text is a number after all, though none that an exact numeric can hold.
+bool IsNumber(std::string_view text) {
+  double number;
+  if (text.starts_with('+')) text.remove_prefix(1);
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  const bool isName = text.find_first_of("nN") != text.npos;  // nan(1) and the like
+  return error != std::errc::invalid_argument && end == text.data() + text.size() && !isName;
+}
+
+constexpr SQLINTERVAL GetIntervalType(IntervalLiteralKind kind) {
+  constexpr SQLINTERVAL kTypes[] = {SQL_IS_MONTH,
+                                    SQL_IS_YEAR,
+                                    SQL_IS_YEAR_TO_MONTH,
+                                    SQL_IS_DAY,
+                                    SQL_IS_HOUR,
+                                    SQL_IS_MINUTE,
+                                    SQL_IS_SECOND,
+                                    SQL_IS_DAY_TO_HOUR,
+                                    SQL_IS_DAY_TO_MINUTE,
+                                    SQL_IS_DAY_TO_SECOND,
+                                    SQL_IS_HOUR_TO_MINUTE,
+                                    SQL_IS_HOUR_TO_SECOND,
+                                    SQL_IS_MINUTE_TO_SECOND};
+  return kind == IntervalLiteralKind::Invalid ? SQLINTERVAL() : kTypes[static_cast<int>(kind)];
+}
+
+struct ParsedInterval {
+  IntervalFields fields;  // the fraction in nanoseconds
+  IntervalField first{};
+  IntervalField last{};  // before the fraction
+};
+
+// Reads fields with the marks between them, such as 3 12:30:15.5.
+Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, ParsedInterval& out) {
+  using enum IntervalField;
+  text = TrimBlanks(text);
+  out.fields.isNegative = !ParseIntervalSign(text);
+  std::string_view digits = TakeDigits(text);
+  if (digits.empty()) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+  if (digits.size() > 9) return IntervalFieldOverflow(out.fields.isNegative);
+
+  // What follows the first number tells which field it is.
+  IntervalField field = format.GetLeading();
+  if (text.starts_with('-')) {
+    field = Year;
+  } else if (text.starts_with(' ')) {
+    field = Day;
+  } else if (text.starts_with('.')) {
+    field = Second;
+  } else if (text.starts_with(':')) {
+    std::string_view rest = text.substr(1);
+    TakeDigits(rest);
+    field = rest.starts_with('.') || (rest.empty() && format.GetLeading() >= Minute) ? Minute : Hour;
+  }
+  if ((field <= Month) != (format.GetLeading() <= Month)) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+
+  out.first = field;
+  std::from_chars(digits.data(), digits.data() + digits.size(), out.fields[field]);
+  while (!text.empty()) {
+    const char separator = field == Year ? '-' : field == Day ? ' ' : field == Second ? '.' : ':';
+    if (field == Month || field == Fraction || text[0] != separator)
+      return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+    text.remove_prefix(1);
+    field = GetNextField(field);
+    digits = TakeDigits(text);
+    if (field == Fraction && digits.size() > 9) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+    if (digits.empty() || (field != Fraction && digits.size() > 2)) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+    std::from_chars(digits.data(), digits.data() + digits.size(), out.fields[field]);
+  }
+  if (field == Fraction) out.fields[field] *= static_cast<std::uint32_t>(kPowersOfTen[9 - digits.size()]);
+  out.last = std::min(field, Second);
+  return out.fields[Month] >= 12 && out.first == Year ? MAKE_INVALID_CHAR_VALUE_FOR_CAST() : Report();
+}
+
+// A literal says itself which fields it has and how many digits.
+Report CheckIntervalLiteral(const IntervalParseResult& literal, const IntervalFormat& to,
+                            ParsedInterval& parsed, bool& truncated) {
+  using enum IntervalField;
+  constexpr IntervalField kFields[] = {Single, Year, Month, Day, Hour, Minute, Second};
+  const auto first = static_cast<std::size_t>(parsed.first);
+  const auto fields = std::span(kFields).subspan(first, static_cast<std::size_t>(parsed.last) - first + 1);
+  if (parsed.first != to.GetLeading() || parsed.last != to.GetTrailing() ||
+      !AreIntervalFieldsValid(fields, &parsed.fields.values[first]))
+    return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+
+  const auto digits =
+      static_cast<std::uint32_t>(NumberConverter::GetNumberOfDigits(parsed.fields[parsed.first]));
+  if (literal.isLeadingPrecisionGiven && digits > literal.leadingPrecision)
+    return IntervalFieldOverflow(parsed.fields.isNegative);
+  if (literal.isFractionalPrecisionGiven)
+    truncated =
+        !CutFraction(parsed.fields[Fraction], std::clamp<std::int16_t>(literal.fractionalPrecision, 0, 9))
+             .IsGood();
+  return {};
+}
+
+}  // namespace
+
+template <class T>
+Report ParseNumber(std::string_view text, T& out) {
+  constexpr bool kIsFloatingPoint = std::floating_point<T>;
+  text = TrimBlanks(text);
+  if (std::same_as<T, Bit> && text.empty()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+
+  if (double special; ParseSpecialNumber(text, special)) {
+    if constexpr (kIsFloatingPoint)
+      out = static_cast<T>(special);
+    else
+      return std::isnan(special) ? MAKE_NUMERIC_OUT_OF_RANGE(2) : NumericOutOfRange(special < 0);
+  } else if constexpr (kIsFloatingPoint) {
+    double number;
+    try {
+      number = NumberConverter::ConvertStringToFloatingPoint(text, true);
+    } catch (const NumberConversionException&) {
+      return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+    }
+    if (std::fabs(number) > std::numeric_limits<T>::max()) return NumericOutOfRange(number < 0);
+    // Numbers too small for full precision count as zero.
+    out = std::fabs(number) < std::numeric_limits<T>::min() ? T() : static_cast<T>(number);
+  } else if constexpr (std::same_as<T, TDWExactNumericType>) {
+    if (!out.Set(text, false))
+      return IsNumber(text) ? MAKE_NUMERIC_OUT_OF_RANGE(2) : MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+  } else {
+    // Most texts are digits only.
+    std::int64_t whole;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), whole);
+    if (error == std::errc() && end == text.data() + text.size()) return ConvertNumber(whole, out);
+    TDWExactNumericType exact;
+    const Report report = ParseNumber(text, exact);
+    return report.IsGood() ? ConvertNumber(exact, out) : report;
+  }
+  return {};
+}
+
+template Report ParseNumber(std::string_view, Bit&);
+template Report ParseNumber(std::string_view, std::int8_t&);
+template Report ParseNumber(std::string_view, std::uint8_t&);
+template Report ParseNumber(std::string_view, std::int16_t&);
+template Report ParseNumber(std::string_view, std::uint16_t&);
+template Report ParseNumber(std::string_view, std::int32_t&);
+template Report ParseNumber(std::string_view, std::uint32_t&);
+template Report ParseNumber(std::string_view, std::int64_t&);
+template Report ParseNumber(std::string_view, std::uint64_t&);
+template Report ParseNumber(std::string_view, float&);
+template Report ParseNumber(std::string_view, double&);
+template Report ParseNumber(std::string_view, TDWExactNumericType&);
+
+Report ParseDateTime(std::string_view text, DateTimePart part, TDWTimestamp& out) {
+  const Report noDateTime =
+      part == DateTimePart::Time ? MAKE_INVALID_CHAR_VALUE_FOR_CAST() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+  text = TrimBlanks(text);
+  if (text.empty()) return noDateTime;
+  if (text.starts_with('{')) {
+    const bool isEscape = (part == DateTimePart::Date && StripEscape(text, "{d '", 16)) ||
+                          (part == DateTimePart::Time && StripEscape(text, "{t '", 14)) ||
+                          StripEscape(text, "{ts '", 26);
+    // What is too short for an escape of both is only no timestamp.
+    if (!isEscape && (part != DateTimePart::Both || text.size() >= 26)) return noDateTime;
+  }
+
+  const std::size_t dash = text.starts_with('-') ? 5 : 4;
+  const bool hasDate = text.size() > dash && text[dash] == '-';
+  const bool hasTime = text.find(':') != text.npos;
+  const bool isComplete = (hasDate || part != DateTimePart::Date) && (hasTime || part != DateTimePart::Time);
+  return isComplete && out.Set(text, false) && out.IsValid() ? Report() : MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+}
+
+Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFields& out) {
+  IntervalParseResult literal;
+  const bool isLiteral = IntervalParser::Parse(text, literal);
+  if (isLiteral && GetIntervalType(literal.kind) != to.type) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+
+  ParsedInterval parsed;
+  bool truncated = false;
+  Report report = ParseIntervalFields(isLiteral ? literal.value : text, to, parsed);
+  if (isLiteral && report.IsGood()) {
+    parsed.fields.isNegative ^= literal.isNegative;
+    report = CheckIntervalLiteral(literal, to, parsed, truncated);
+  }
+  if (!report.IsGood()) return report;
+
+  const bool isYearMonth = to.GetLeading() <= IntervalField::Month;
+  report = ConvertInterval(parsed.fields, {isYearMonth ? SQL_IS_YEAR_TO_MONTH : SQL_IS_DAY_TO_SECOND, 9, 9},
+                           to, out);
+  // Years with months are reported as cut even if the months are 0.
+  truncated = truncated || (to.type == SQL_IS_YEAR && parsed.last == IntervalField::Month);
+  return report.IsGood() && truncated ? FractionalTruncation(parsed.fields.isNegative) : report;
+}
+
+Report ParseGuid(std::string_view text, TDWGuid& out) {
+  text = TrimBlanks(text);
+  StripEscape(text, "{guid '", 45);
+  return out.Set(text, false) ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+}
+
+}  // namespace Kovra::Support

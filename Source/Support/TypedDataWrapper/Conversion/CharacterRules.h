@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string_view>
+
+#include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
+#include "Support/TypedDataWrapper/Conversion/NumberRules.h"
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+#include "Support/TypedDataWrapper/TDWGuid.h"
+
+// How text becomes any other value. Blanks around it don't count; no other white space is skipped.
+namespace Kovra::Support {
+
+// Any type of number. INFINITY and -INFINITY (three letters suffice) and NaN, in capitals or not, are numbers
+// for a floating-point type and out of range for the others.
+template <class T>
+Report ParseNumber(std::string_view text, T& out);
+
+// What a text must have to become a date, a time or a timestamp.
+enum class DateTimePart { Date, Time, Both };
+// A date, a time or both, also as an ODBC escape such as {d '2020-02-29'}. A date without a time begins at
+// midnight, a time without a date is one of today.
+Report ParseDateTime(std::string_view text, DateTimePart part, TDWTimestamp& out);
+
+// A plain value such as 3 12:30:00, whose fields are read as the type of interval wants it, or a whole
+// literal such as INTERVAL '3 12:30:00' DAY TO SECOND, which must be of that type.
+Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFields& out);
+
+Report ParseGuid(std::string_view text, TDWGuid& out);
+
+}  // namespace Kovra::Support
