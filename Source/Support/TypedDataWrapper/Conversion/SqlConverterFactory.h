@@ -29,8 +29,8 @@ class SqlConverterFactory {
   static bool CanConvert(TDWType source, TDWType target);
 
   // The same for the C types of a product, which have no TDWType.
-  virtual bool CanConvertCustomCToSql(std::int16_t cType, TDWType sqlType) const;
-  virtual bool CanConvertSqlToCustomC(TDWType sqlType, std::int16_t cType) const;
+  virtual bool CanConvertCustomCToSql(std::int16_t /*cType*/, TDWType /*sqlType*/) const { return false; }
+  virtual bool CanConvertSqlToCustomC(TDWType /*sqlType*/, std::int16_t /*cType*/) const { return false; }
 
   // Whom to ask for the names of types in errors; without it the process-wide one. Set before use.
   void SetTypeConversionInfo(const TypeConversionInfo* info) { m_typeConversionInfo = info; }

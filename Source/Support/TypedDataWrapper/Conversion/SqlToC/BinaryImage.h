@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+
+#include "Support/TypedDataWrapper/Conversion/FormattedText.h"
+#include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+#include "Support/TypedDataWrapper/TDWExactNumericType.h"
+#include "Support/TypedDataWrapper/TDWGuid.h"
+
+namespace Kovra::Support {
+
+// A value of fixed size as SQL_C_BINARY gives it: its fields one after the other, the least significant byte
+// first, and zeros where a field leaves a gap.
+class BinaryImage {
+ public:
+  // Numbers, dates and timestamps: as they are in memory.
+  template <class T>
+  explicit BinaryImage(const T& value) {
+    static_assert(std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>);
+    Append(value);
+  }
+  explicit BinaryImage(const TDWExactNumericType& value) { Append(value.ToBinary()); }
+  explicit BinaryImage(const TDWTime& value) {
+    Append(value.hour);
+    Append(value.minute);
+    Append(value.second);
+    Append(value.fraction);
+  }
+  explicit BinaryImage(const TDWGuid& value) {
+    Append(value.Data1);
+    Append(value.Data2);
+    Append(value.Data3);
+    Append(value.Data4);
+    Append(std::uint32_t{value.isValid});
+  }
+  BinaryImage(const IntervalFields& value, const IntervalFormat& format) {
+    const IntervalField last = format.HasSeconds() ? IntervalField::Fraction : format.GetTrailing();
+    for (IntervalField field = format.GetLeading(); field <= last; field = GetNextField(field))
+      Append(value[field]);
+    Append(std::uint32_t{value.isNegative});
+  }
+
+  const std::byte* GetData() const { return m_bytes; }
+  std::size_t GetSize() const { return m_size; }
+
+ private:
+  template <class T>
+  void Append(const T& field) {
+    std::memcpy(m_bytes + m_size, &field, sizeof(field));
+    m_size += sizeof(field);
+  }
+
+  std::byte m_bytes[TDWExactNumericType::kBinarySize];
+  std::size_t m_size = 0;
+};
+
+// Copies an image, which is no use unless it is whole.
+Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength);
+// Copies bytes, or as many as there is room for. A negative length stands for that many of a longer value.
+Report PutBytes(const void* bytes, std::int64_t length, Room target, std::int64_t& fullLength);
+
+}  // namespace Kovra::Support

@@ -1,0 +1,54 @@
+#include "Support/TypedDataWrapper/Conversion/SqlToC/CharacterFunctor.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
+
+namespace Kovra::Support {
+
+CharacterFunctor::CharacterFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
+    : m_sourceEncoding(source.GetEncoding()), m_targetEncoding(target.GetEncoding()) {
+  if (m_sourceEncoding != m_targetEncoding)
+    m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_targetEncoding, true);
+}
+
+Report CharacterFunctor::operator()(const void* source, std::int64_t length, Room target,
+                                    std::int64_t& fullLength) {
+  fullLength = length;
+  if (!m_converter) return Copy(source, static_cast<std::size_t>(length), target);
+
+  m_converter->Reset();
+  m_converter->SetSource(source, length);
+  fullLength = 0;
+  bool isWhole = true;
+  if (target.data != nullptr) {
+    m_converter->SetTarget(target.data, target.capacity);
+    fullLength = m_converter->Convert(true);
+    isWhole = !m_converter->HasPendingInput() &&
+              target.capacity >= EncodingTraits::GetCodeUnitSize(m_targetEncoding);
+  }
+  // What is left is only measured.
+  while (m_converter->HasPendingInput()) {
+    char rest[1024];
+    m_converter->SetTarget(rest, sizeof(rest));
+    fullLength += m_converter->Convert(true);
+  }
+  return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+}
+
+Report CharacterFunctor::Copy(const void* source, std::size_t length, Room target) const {
+  if (target.data == nullptr) return {};
+  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(m_targetEncoding);
+  const std::size_t units = target.capacity / unitSize;
+  if (units == 0) return MAKE_STRING_RIGHT_TRUNCATION();
+
+  const std::size_t room = (units - 1) * unitSize;
+  const std::size_t written = std::min(length, room);
+  std::memset(std::copy_n(static_cast<const std::byte*>(source), written, target.data), 0, unitSize);
+  return written < length ? MAKE_STRING_RIGHT_TRUNCATION() : Report();
+}
+
+}  // namespace Kovra::Support

@@ -1,0 +1,11 @@
+#include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCCreators.h"
+
+namespace Kovra::Support {
+
+template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_NUMERIC>();
+template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_DECIMAL>();
+template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_REAL>();
+template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_FLOAT>();
+template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_DOUBLE>();
+
+}  // namespace Kovra::Support
