@@ -25,7 +25,7 @@ class ITransactionStateListener {
 };
 
 // The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
-// only GetProperty, GetLog and GetEnvironment may come from other threads.
+// only GetProperty, GetDriverLog, GetEnvironment and CreateStatement may come from other threads.
 class IConnection : public IWarningSource {
  public:
   // Connecting. The ODBC layer first exchanges settings until nothing required is missing:

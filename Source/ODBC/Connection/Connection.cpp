@@ -15,6 +15,32 @@ namespace Kovra::ODBC {
 
 using namespace ConnectionFunctions;
 
+namespace {
+
+// In the order of DSI::CatalogFunction, whose first four are all SQLTables.
+constexpr const char* kCatalogFunctionNames[] = {
+    "SQLTables",     "SQLTables",           "SQLTables",           "SQLTables",      "SQLTablePrivileges",
+    "SQLColumns",    "SQLColumnPrivileges", "SQLForeignKeys",      "SQLPrimaryKeys", "SQLSpecialColumns",
+    "SQLStatistics", "SQLProcedures",       "SQLProcedureColumns", "SQLGetTypeInfo"};
+static_assert(std::size(kCatalogFunctionNames) == static_cast<int>(DSI::CatalogFunction::TypeInfo) + 1);
+
+// NULL, "schema", "table", 1
+std::string FormatCatalogArguments(const std::vector<Variant>& arguments) {
+  std::string text;
+  for (const Variant& argument : arguments) {
+    if (!text.empty()) text += ", ";
+    if (argument.GetWStringValue().IsNull()) {
+      text += "NULL";
+    } else {
+      const char* quote = argument.GetType() == Variant::Type::WString ? "\"" : "";
+      text += quote + argument.GetStringValue() + quote;
+    }
+  }
+  return text;
+}
+
+}  // namespace
+
 Connection::Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection)
     : HandleObject(kHandleType, environment->GetDriver(), connection->GetDriverLog()),
       m_environment(std::move(environment)),
@@ -44,9 +70,10 @@ void Connection::Close() noexcept {
 void Connection::Disconnect() {
   std::vector<std::shared_ptr<Statement>> statements;
   std::vector<std::shared_ptr<Descriptor>> descriptors;
+  bool wasConnected;
   {
     const std::lock_guard lock(m_childrenLock);
-    m_isConnected = false;
+    wasConnected = m_isConnected.exchange(false);
     statements.swap(m_statements);
     descriptors.swap(m_descriptors);
     m_cursorNames.clear();
@@ -56,8 +83,13 @@ void Connection::Disconnect() {
     statement->Close();
   }
   for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
+  try {
+    m_connection->Disconnect();
+  } catch (...) {
+    m_isConnected = wasConnected;  // the application may try again
+    throw;
+  }
   m_connector.EndBrowsing();
-  m_connection->Disconnect();
   m_connection->SetProperty(DSI::DSI_CONN_CONNECTION_STRING, AttributeData(kovra_wstring(u"")));
 }
 
@@ -120,9 +152,13 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 
 SQLRETURN Connection::SQLDisconnect() {
   return RunIfAllowed(kDisconnect, [&] {
-    if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
-      KOVRA_THROW(ErrorException(DIAG_25000, COMPONENT_ODBC, u"OutstandingTransDuringDisconn"));
-    m_transactions.AbandonTransaction();
+    if (m_transactions.IsInTransaction()) {
+      if (!m_transactions.IsSuspended())
+        KOVRA_THROW(ErrorException(DIAG_25000, COMPONENT_ODBC, u"OutstandingTransDuringDisconn"));
+      GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Connection", kDisconnect.name,
+                   "Allowing disconnect because connection is in suspended state");
+      m_transactions.AbandonTransaction();
+    }
     Disconnect();
   });
 }
@@ -256,8 +292,14 @@ SQLRETURN Connection::SQLExecute(Statement& statement) {
 
 SQLRETURN Connection::ExecuteCatalogFunction(Statement& statement, DSI::CatalogFunction function,
                                              const std::vector<Variant>& arguments) {
-  return RunExecution("ExecuteCatalogFunction", statement,
-                      [&] { return statement.ExecuteCatalogFunction(function, arguments); });
+  const char* name = kCatalogFunctionNames[static_cast<int>(function)];
+  return RunExecution(name, statement, [&] {
+    if (GetLog().IsOn(LogLevel::Info)) {
+      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Connection", name, "%s(%s)", name,
+                   FormatCatalogArguments(arguments).c_str());
+    }
+    return statement.ExecuteCatalogFunction(function, arguments);
+  });
 }
 
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {

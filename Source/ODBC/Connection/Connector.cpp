@@ -103,7 +103,9 @@ SQLRETURN Connector::ConnectToDataSource(const ConnectionSettings& settings) {
   m_connection.SetProperty(DSI::DSI_CONN_CONNECTION_STRING,
                            AttributeData(settings.GetResultConnectionString()));
   m_connection.Connect(settings.GetSettings());
-  return m_diagnostics.HasError() ? SQL_ERROR : SQL_SUCCESS;
+  if (!m_diagnostics.HasError()) return SQL_SUCCESS;
+  m_connection.Disconnect();  // it connected, but had more to say than warnings
+  return SQL_ERROR;
 }
 
 }  // namespace Kovra::ODBC
