@@ -85,9 +85,7 @@ kovra_wstring& kovra_wstring::operator=(kovra_wstring&& other) noexcept {
 }
 
 std::string kovra_wstring::GetAsString(EncodingType encoding) const {
-  std::string text(WideStringConverter::GetEncodedLength(m_text, encoding), '\0');
-  WideStringConverter::ConvertFromWString(m_text, text.data(), text.size(), encoding);
-  return text;
+  return WideStringConverter::ConvertFromWString(m_text, encoding);
 }
 
 void kovra_wstring::Clear() { kovra_wstring().Swap(*this); }

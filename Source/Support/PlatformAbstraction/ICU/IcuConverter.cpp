@@ -1,17 +1,84 @@
 #include "Support/PlatformAbstraction/ICU/IcuConverter.h"
 
+#include <algorithm>
+#include <atomic>
+
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
+namespace {
 
-IcuConverter OpenIcuConverter(EncodingType encoding) {
+// Threads that still convert while the process exits find its slots empty, but in order.
+struct IdleConverters {
+  std::atomic<UConverter*> slots[kEncodingCount][4]{};
+
+  auto& Get(EncodingType encoding) { return slots[static_cast<std::size_t>(encoding)]; }
+
+  ~IdleConverters() {
+    for (auto& ofEncoding : slots) {
+      for (auto& slot : ofEncoding) ucnv_close(slot.exchange(nullptr));
+    }
+  }
+};
+
+constinit IdleConverters g_idle;
+
+// ICU takes no more at once.
+constexpr std::size_t kMaxPiece = 1 << 30;
+
+// Runs a conversion function of ICU, which counts in the types of each side.
+template <class From, class To, class Function>
+bool Convert(Function function, UConverter* converter, SourceBytes& source, TargetBytes& target,
+             bool isLast) {
+  for (;;) {
+    const std::size_t sourceSize = std::min(source.GetSize(), kMaxPiece);
+    const std::size_t targetSize = std::min(target.GetSize(), kMaxPiece);
+    const bool isLastPiece = sourceSize == source.GetSize();
+    const auto* from = reinterpret_cast<const From*>(source.next);
+    auto* to = reinterpret_cast<To*>(target.next);
+    UErrorCode status = U_ZERO_ERROR;
+    function(converter, &to, to + targetSize / sizeof(To), &from, from + sourceSize / sizeof(From), nullptr,
+             isLast && isLastPiece, &status);
+    source.next = reinterpret_cast<const unsigned char*>(from);
+    target.next = reinterpret_cast<unsigned char*>(to);
+    if (U_FAILURE(status) && status != U_BUFFER_OVERFLOW_ERROR) {
+      KOVRA_THROW(ProductException(u"ICUConvErrNotRecog"));
+    }
+    if (status == U_BUFFER_OVERFLOW_ERROR && target.GetSize() < sizeof(To)) return false;
+    if (status != U_BUFFER_OVERFLOW_ERROR && isLastPiece) return true;
+  }
+}
+
+}  // namespace
+
+void IcuConverterKeeper::operator()(UConverter* converter) const {
+  ucnv_reset(converter);
+  for (auto& slot : g_idle.Get(encoding)) {
+    UConverter* none = nullptr;
+    if (slot.compare_exchange_strong(none, converter)) return;
+  }
+  ucnv_close(converter);
+}
+
+IcuConverter GetIcuConverter(EncodingType encoding) {
   const char* name = EncodingTraits::GetEncodingName(encoding);
+  for (auto& slot : g_idle.Get(encoding)) {
+    if (UConverter* converter = slot.exchange(nullptr)) return {converter, {encoding}};
+  }
   UErrorCode status = U_ZERO_ERROR;
-  IcuConverter converter(ucnv_open(name, &status));
+  UConverter* converter = ucnv_open(name, &status);
   if (U_FAILURE(status)) KOVRA_THROW(ProductException(u"ICUCreateUConverterErr", {Utf8ToWString(name)}));
-  return converter;
+  return {converter, {encoding}};
+}
+
+bool Decode(UConverter* converter, SourceBytes& source, TargetBytes& target, bool isLast) {
+  return Convert<char, char16_t>(ucnv_toUnicode, converter, source, target, isLast);
+}
+
+bool Encode(UConverter* converter, SourceBytes& source, TargetBytes& target, bool isLast) {
+  return Convert<char16_t, char>(ucnv_fromUnicode, converter, source, target, isLast);
 }
 
 }  // namespace Kovra::Support

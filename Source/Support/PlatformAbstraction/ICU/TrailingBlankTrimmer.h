@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 
@@ -10,7 +11,7 @@ namespace Kovra::Support {
 // SQL compares character values without the blanks at their end. Belongs to one thread at a time.
 class TrailingBlankTrimmer {
  public:
-  explicit TrailingBlankTrimmer(EncodingType encoding) : m_encoding(encoding) {}
+  explicit TrailingBlankTrimmer(EncodingType encoding);
 
   // The bytes of a text without the spaces and tabs at its end. The result lies in `text`, or in the trimmer
   // until its next call.
@@ -18,6 +19,10 @@ class TrailingBlankTrimmer {
 
  private:
   EncodingType m_encoding;
+  std::size_t m_unitSize;
+  bool m_isFixed;  // blanks are told by their bytes, without decoding
+  char m_space[4];
+  char m_tab[4];
   std::string m_buffer;
 };
 

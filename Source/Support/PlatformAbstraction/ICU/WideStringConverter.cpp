@@ -1,102 +1,69 @@
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
-#include <mutex>
-#include <string>
-#include <vector>
 
-#include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/IcuConverter.h"
-#include "Support/Tools/NeverDestroyed.h"
-#include "Support/Tools/Trace.h"
+#include "Support/PlatformAbstraction/ICU/Transcoder.h"
 
 namespace Kovra::Support::WideStringConverter {
 namespace {
 
-// Opening a converter is expensive, so they are kept for the next text of their encoding.
-struct ConverterPool {
-  std::mutex mutex;
-  std::vector<IcuConverter> converters;
-};
-
-// A converter for the duration of a call; it goes back to its pool clean.
-class PooledConverter {
+// Converts one text between UTF-16 and another encoding, into as many targets as it takes. ICU goes on where
+// a transcoder finds the text broken, and substitutes.
+class TextConversion {
  public:
-  explicit PooledConverter(EncodingType encoding) : m_pool(GetPool(encoding)) {
-    {
-      const std::lock_guard lock(m_pool.mutex);
-      if (!m_pool.converters.empty()) {
-        m_converter = std::move(m_pool.converters.back());
-        m_pool.converters.pop_back();
-      }
-    }
-    if (!m_converter) m_converter = OpenIcuConverter(encoding);
-  }
-  ~PooledConverter() {
-    ucnv_reset(m_converter.get());
-    const std::lock_guard lock(m_pool.mutex);
-    m_pool.converters.push_back(std::move(m_converter));
-  }
-  PooledConverter(const PooledConverter&) = delete;
-  PooledConverter& operator=(const PooledConverter&) = delete;
+  TextConversion(EncodingType from, EncodingType to, const void* text, std::size_t size)
+      : m_isDecoding(to == EncodingType::Utf16LE),
+        m_encoding(m_isDecoding ? from : to),
+        m_source{static_cast<const unsigned char*>(text), static_cast<const unsigned char*>(text) + size},
+        m_transcoder(GetTranscoder(from, to)) {}
 
-  UConverter* Get() const { return m_converter.get(); }
+  // False when the target is full and text is left.
+  bool Convert(TargetBytes& target) {
+    if (m_transcoder) {
+      const TranscodeResult result = m_transcoder(m_source, target);
+      if (result == TranscodeResult::Done) return true;
+      if (result == TranscodeResult::TargetFull) return false;
+      m_transcoder = nullptr;
+    }
+    if (!m_icu) m_icu = GetIcuConverter(m_encoding);
+    return (m_isDecoding ? Decode : Encode)(m_icu.get(), m_source, target, true);
+  }
 
  private:
-  static ConverterPool& GetPool(EncodingType encoding) {
-    static NeverDestroyed<std::array<ConverterPool, kEncodingCount>> pools;
-    return pools->at(static_cast<std::size_t>(encoding));
-  }
-
-  ConverterPool& m_pool;
-  IcuConverter m_converter;
+  bool m_isDecoding;
+  EncodingType m_encoding;
+  SourceBytes m_source;
+  Transcoder m_transcoder;
+  IcuConverter m_icu;
 };
 
-// ICU refuses longer pieces.
-constexpr std::size_t kMaxPiece = 1 << 28;
+// Somewhere to put the next piece of a text whose length isn't known yet.
+template <class Unit>
+struct Piece {
+  Unit units[2048 / sizeof(Unit)];
 
-std::u16string DecodeWithIcu(const char* source, std::size_t length, EncodingType encoding) {
-  const PooledConverter converter(encoding);
-  const char* const end = source + length;
-  std::u16string text;
-  text.reserve(length / EncodingTraits::GetCodeUnitSize(encoding));
-  for (UErrorCode status = U_BUFFER_OVERFLOW_ERROR; status == U_BUFFER_OVERFLOW_ERROR || source < end;) {
-    char16_t piece[1024];
-    char16_t* target = piece;
-    const char* limit = source + std::min<std::size_t>(end - source, kMaxPiece);
-    status = U_ZERO_ERROR;
-    ucnv_toUnicode(converter.Get(), &target, std::end(piece), &source, limit, nullptr, limit == end, &status);
-    text.append(piece, target);
-    if (U_FAILURE(status) && status != U_BUFFER_OVERFLOW_ERROR) KOVRA_THROW(ProductException(u"ICUConvErr"));
+  TargetBytes GetTarget() {
+    auto* const start = reinterpret_cast<unsigned char*>(units);
+    return {start, start + sizeof units};
+  }
+  std::size_t GetLength(const TargetBytes& target) const {
+    return static_cast<std::size_t>(reinterpret_cast<Unit*>(target.next) - units);
+  }
+};
+
+template <class String>
+String ConvertToString(TextConversion conversion) {
+  String text;
+  Piece<typename String::value_type> piece;
+  for (bool isDone = false; !isDone;) {
+    TargetBytes target = piece.GetTarget();
+    isDone = conversion.Convert(target);
+    text.append(piece.units, piece.GetLength(target));
   }
   return text;
-}
-
-EncodedLength EncodeWithIcu(std::u16string_view text, char* buffer, std::size_t capacity,
-                            EncodingType encoding) {
-  const PooledConverter converter(encoding);
-  const char16_t* source = text.data();
-  const char16_t* const end = source + text.size();
-  EncodedLength length;
-  for (UErrorCode status = U_BUFFER_OVERFLOW_ERROR; status == U_BUFFER_OVERFLOW_ERROR || source < end;) {
-    char rest[1024];  // once the buffer is full the text is only measured
-    const bool isFull = length.written == capacity;
-    char* const start = isFull ? rest : buffer + length.written;
-    char* const startLimit = isFull ? std::end(rest) : start + std::min(capacity - length.written, kMaxPiece);
-    char* target = start;
-    const char16_t* limit = source + std::min<std::size_t>(end - source, kMaxPiece);
-    status = U_ZERO_ERROR;
-    ucnv_fromUnicode(converter.Get(), &target, startLimit, &source, limit, nullptr, limit == end, &status);
-    if (U_FAILURE(status) && status != U_BUFFER_OVERFLOW_ERROR) {
-      KOVRA_THROW(ProductException(u"ICUConvErrNotRecog"));
-    }
-    if (!isFull) length.written += target - start;
-    length.full += target - start;
-  }
-  return length;
 }
 
 // Where the byte lies that tells one single-byte character from another.
@@ -106,12 +73,12 @@ std::size_t GetLowByte(EncodingType encoding) {
 }
 
 template <class Unit>
-std::size_t CountUnits(const void* bytes) {
-  const char* start = static_cast<const char*>(bytes);  // which may lie at any address
-  for (std::size_t n = 0;; ++n) {
+std::size_t FindNul(const void* bytes) {
+  const char* const start = static_cast<const char*>(bytes);  // which may lie at any address
+  for (std::size_t at = 0;; at += sizeof(Unit)) {
     Unit unit;
-    std::memcpy(&unit, start + n * sizeof unit, sizeof unit);
-    if (unit == 0) return n * sizeof unit;
+    std::memcpy(&unit, start + at, sizeof unit);
+    if (unit == 0) return at;
   }
 }
 
@@ -126,38 +93,76 @@ kovra_wstring ConvertToWString(const void* bytes, std::int64_t length, EncodingT
     std::memcpy(text.data(), bytes, text.size() * 2);
     return text;
   }
-  return DecodeWithIcu(static_cast<const char*>(bytes), size, encoding);
+  return ConvertToString<std::u16string>({encoding, EncodingType::Utf16LE, bytes, size});
+}
+
+std::string ConvertFromWString(std::u16string_view text, EncodingType encoding) {
+  if (encoding == EncodingType::Utf16LE) {
+    return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
+  }
+  return ConvertToString<std::string>({EncodingType::Utf16LE, encoding, text.data(), text.size() * 2});
 }
 
 EncodedLength ConvertFromWString(std::u16string_view text, void* buffer, std::size_t capacity,
                                  EncodingType encoding) {
+  auto* const start = static_cast<unsigned char*>(buffer);
   if (encoding == EncodingType::Utf16LE) {
     const std::size_t full = text.size() * 2;
     const std::size_t written = std::min(full, capacity / 2 * 2);
-    std::copy_n(reinterpret_cast<const char*>(text.data()), written, static_cast<char*>(buffer));
+    std::copy_n(reinterpret_cast<const unsigned char*>(text.data()), written, start);
     return {written, full};
   }
-  return EncodeWithIcu(text, static_cast<char*>(buffer), capacity, encoding);
+
+  TextConversion conversion(EncodingType::Utf16LE, encoding, text.data(), text.size() * 2);
+  TargetBytes target{start, start + capacity};
+  bool isDone = conversion.Convert(target);
+  EncodedLength length{capacity - target.GetSize(), capacity - target.GetSize()};
+  while (!isDone) {  // the rest is measured, and its start fills the buffer
+    Piece<char> piece;
+    TargetBytes rest = piece.GetTarget();
+    isDone = conversion.Convert(rest);
+    const std::size_t size = piece.GetLength(rest);
+    const std::size_t fitting = std::min(size, capacity - length.written);
+    std::copy_n(piece.units, fitting, start + length.written);
+    length.written += fitting;
+    length.full += size;
+  }
+  return length;
 }
 
 std::size_t GetEncodedLength(std::u16string_view text, EncodingType encoding) {
   if (encoding == EncodingType::Utf16LE) return text.size() * 2;
-  return EncodeWithIcu(text, nullptr, 0, encoding).full;
+  return ConvertFromWString(text, nullptr, 0, encoding).full;
+}
+
+std::size_t GetMaxEncodedLength(std::u16string_view text, EncodingType encoding) {
+  switch (encoding) {
+    case EncodingType::Latin1:
+    case EncodingType::Cp1252:
+    case EncodingType::Ibm5348:
+      return text.size();
+    case EncodingType::Utf16LE:
+    case EncodingType::Utf16BE:
+      return text.size() * 2;
+    case EncodingType::Utf8:
+      return text.size() * 3;
+    case EncodingType::Utf32LE:
+    case EncodingType::Utf32BE:
+      return text.size() * 4;
+    default:
+      return GetEncodedLength(text, encoding);
+  }
 }
 
 std::size_t GetNulTerminatedStringLength(const void* bytes, EncodingType encoding) {
   switch (EncodingTraits::GetCodeUnitSize(encoding)) {
     case 2:
-      return CountUnits<std::uint16_t>(bytes);
+      return FindNul<std::uint16_t>(bytes);
     case 4:
-      return CountUnits<std::uint32_t>(bytes);
+      return FindNul<std::uint32_t>(bytes);
     default:
       return std::strlen(static_cast<const char*>(bytes));
   }
-}
-
-std::size_t GetMaxEncodedLength(std::u16string_view text, EncodingType encoding) {
-  return GetEncodedLength(text, encoding);
 }
 
 bool WidenSingleByteText(std::string_view text, void* buffer, std::size_t capacity, EncodingType encoding,
@@ -179,14 +184,14 @@ bool NarrowToSingleByteText(const void* bytes, std::size_t length, EncodingType 
   const std::size_t count = length / unitSize;
   if (capacity <= count) return false;
   const char* source = static_cast<const char*>(bytes);
-  bool fits = true;
+  const std::size_t lowByte = GetLowByte(encoding);
+  char others = 0;
   for (std::size_t i = 0; i < count; ++i, source += unitSize) {
-    buffer[i] = source[GetLowByte(encoding)];
-    fits =
-        fits && std::count(source, source + unitSize, '\0') >= static_cast<int>(unitSize) - (buffer[i] != 0);
+    for (std::size_t k = 0; k < unitSize; ++k) others |= k == lowByte ? 0 : source[k];
+    buffer[i] = source[lowByte];
   }
   buffer[count] = '\0';
-  return fits;
+  return others == 0;
 }
 
 }  // namespace Kovra::Support::WideStringConverter

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "Support/EncodingType.h"
@@ -13,6 +14,8 @@ namespace Kovra::Support::WideStringConverter {
 
 // `length` in bytes, or kNullTerminated. A null pointer gives NULL.
 kovra_wstring ConvertToWString(const void* bytes, std::int64_t length, EncodingType encoding);
+
+std::string ConvertFromWString(std::u16string_view text, EncodingType encoding);
 
 struct EncodedLength {
   std::size_t written = 0;  // bytes in the buffer

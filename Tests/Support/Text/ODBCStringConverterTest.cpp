@@ -1,0 +1,104 @@
+#include "Support/PlatformAbstraction/ICU/ODBCStringConverter.h"
+
+#include <gtest/gtest.h>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+
+namespace Kovra::Support {
+namespace {
+
+using namespace std::string_view_literals;
+
+class ODBCStringConverterTest : public testing::TestWithParam<EncodingType> {
+ protected:
+  void SetUp() override { kovra_wstring::SetDriverManagerEncoding(GetParam()); }
+  void TearDown() override { kovra_wstring::SetDriverManagerEncoding(EncodingType::Utf8); }
+
+  const std::int64_t m_unit = EncodingTraits::GetCodeUnitSize(GetParam());
+};
+
+TEST_P(ODBCStringConverterTest, ReadsTextUpToItsEnd) {
+  const std::string text =
+      kovra_wstring(std::u16string(u"ab\0cd", 5)).GetAsString(GetParam()) + std::string(4, '\0');
+  const auto read = [&](std::int64_t length, bool inBytes) {
+    return ODBCStringConverter::ConvertSQLWCHARCharsToWString(text.data(), length, inBytes);
+  };
+  EXPECT_EQ(read(kNullTerminated, false), kovra_wstring(u"ab"));
+  EXPECT_EQ(read(5, false), kovra_wstring(u"ab"));
+  EXPECT_EQ(read(1, false), kovra_wstring(u"a"));
+  EXPECT_EQ(read(m_unit, true), kovra_wstring(u"a"));
+  EXPECT_EQ(read(0, false), kovra_wstring(u""));
+  EXPECT_TRUE(ODBCStringConverter::ConvertSQLWCHARCharsToWString(nullptr, 3, true).IsNull());
+  if (m_unit > 1) {
+    EXPECT_THROW(read(3, true), ErrorException);
+  }
+}
+
+// Every buffer gets whole characters and a terminator, and not a byte more.
+TEST_P(ODBCStringConverterTest, WritesWhatFits) {
+  const kovra_wstring text = u"a\u20AC\U0001F600b";
+  const std::string all = text.GetAsString(GetParam());
+  const kovra_wstring prefixes[] = {u"", u"a", u"a\u20AC", u"a\u20AC\U0001F600", text};
+  EXPECT_EQ(ODBCStringConverter::GetLengthAsSQLWCHARString(text, true), all.size());
+  EXPECT_EQ(ODBCStringConverter::GetLengthAsSQLWCHARString(text, false), all.size() / m_unit);
+
+  for (std::size_t capacity = 0; capacity <= all.size() + 2 * m_unit; ++capacity) {
+    SCOPED_TRACE(capacity);
+    std::string expected;
+    for (const kovra_wstring& prefix : prefixes) {
+      const std::string candidate = prefix.GetAsString(GetParam());
+      if (candidate.size() + m_unit <= capacity) expected = candidate;
+    }
+    std::string buffer(capacity + 4, '#');
+    bool truncated = false;
+    const std::size_t written =
+        ODBCStringConverter::ConvertWStringToSQLWCHARString(text, buffer.data(), capacity, true, truncated);
+    EXPECT_EQ(written, expected.size());
+    EXPECT_EQ(truncated, expected != all);
+    if (capacity >= static_cast<std::size_t>(m_unit)) expected.append(m_unit, '\0');
+    EXPECT_EQ(buffer, expected + std::string(buffer.size() - expected.size(), '#'));
+  }
+}
+
+TEST_P(ODBCStringConverterTest, WritesOddTexts) {
+  char buffer[16];
+  bool truncated = true;
+  const auto write = [&](const kovra_wstring& text, std::int64_t length) {
+    return ODBCStringConverter::ConvertWStringToSQLWCHARString(text, buffer, length, false, truncated);
+  };
+  EXPECT_EQ(write({}, 1), 0u);
+  EXPECT_FALSE(truncated);
+  EXPECT_EQ(write(u"abc", 3), 2u);
+  EXPECT_TRUE(truncated);
+  // A lone surrogate at the end leaves nothing behind for the next text.
+  write(std::u16string{u'a', 0xD800}, 4);
+  EXPECT_EQ(write(u"abc", 4), 3u);
+  EXPECT_FALSE(truncated);
+  EXPECT_EQ(std::string_view(buffer, 4 * m_unit),
+            kovra_wstring(std::u16string(u"abc\0", 4)).GetAsString(GetParam()));
+  EXPECT_THROW(write(u"abc", -1), ErrorException);
+  EXPECT_THROW(write(u"abc", kNullTerminated), ErrorException);
+}
+
+INSTANTIATE_TEST_SUITE_P(Encodings, ODBCStringConverterTest,
+                         testing::Values(EncodingType::Utf8, EncodingType::Utf16LE, EncodingType::Utf32LE),
+                         [](const auto& info) {
+                           std::string name = EncodingTraits::GetEncodingName(info.param);
+                           std::erase(name, '-');
+                           return name;
+                         });
+
+TEST(ODBCStringConverterBoundTest, CountsTheLongestCharacters) {
+  const auto bound = [](EncodingType encoding, bool inBytes) {
+    kovra_wstring::SetDriverManagerEncoding(encoding);
+    return ODBCStringConverter::GetSQLCHARToSQLWCHARMaxBufferLength("0123456789", kNullTerminated, inBytes,
+                                                                    true);
+  };
+  EXPECT_EQ(bound(EncodingType::Utf16LE, true), 44u);
+  EXPECT_EQ(bound(EncodingType::Utf16LE, false), 22u);
+  EXPECT_EQ(bound(EncodingType::Utf8, true), 44u);
+}
+
+}  // namespace
+}  // namespace Kovra::Support
