@@ -12,6 +12,8 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
@@ -252,9 +254,16 @@ kovra_wstring kovra_wstring::GetCaseFolded() const {
   return folded.Replace(u"i\u0307", u"i");
 }
 
-void kovra_wstring::InitializeAnsiEncoding() { s_ansiEncoding = ICUUtils::GetDefaultConverterName(); }
+void kovra_wstring::InitializeAnsiEncoding() {
+  Platform::LogToStdErr("kovra_wstring::InitializeAnsiEncoding()");
+  const EncodingType encoding = KovraSettingReader::GetAppCharEncoding();
+  s_ansiEncoding = encoding == EncodingType::None ? ICUUtils::GetDefaultConverterName() : encoding;
+}
 
-void kovra_wstring::SetDriverManagerEncoding(EncodingType encoding) { s_driverManagerEncoding = encoding; }
+void kovra_wstring::SetDriverManagerEncoding(EncodingType encoding) {
+  Platform::LogToStdErr("kovra_wstring::SetDriverManagerEncoding()");
+  s_driverManagerEncoding = encoding;
+}
 
 kovra_wstring Utf8ToWString(std::string_view text) {
   return kovra_wstring(text.data(), static_cast<std::int64_t>(text.size()), EncodingType::Utf8);

@@ -9,7 +9,8 @@ namespace Kovra::Support {
 class SupportException : public ErrorException {
  public:
   explicit SupportException(const SupportError& error, MessageParameters parameters = {})
-      : ErrorException(error.diagState, COMPONENT_SUPPORT, error.messageKey, std::move(parameters)) {}
+      : ErrorException(error.diagState, COMPONENT_SUPPORT, Utf8ToWString(error.messageKey),
+                       std::move(parameters)) {}
   explicit SupportException(SupportErrorId id, MessageParameters parameters = {})
       : SupportException(SupportError(id), std::move(parameters)) {}
 };
