@@ -10,6 +10,10 @@
 #include "Support/AttributeData.h"
 #include "Support/ILogger.h"
 
+namespace Kovra::Support {
+class TypeFactoryProvider;
+}
+
 namespace Kovra::DSI {
 
 class IEnvironment;
@@ -25,7 +29,8 @@ class ITransactionStateListener {
 };
 
 // The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
-// only GetProperty, GetDriverLog, GetEnvironment and CreateStatement may come from other threads.
+// only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider and CreateStatement may come from
+// other threads.
 class IConnection : public IWarningSource {
  public:
   // Connecting. The ODBC layer first exchanges settings until nothing required is missing:
@@ -54,6 +59,9 @@ class IConnection : public IWarningSource {
   virtual void Commit() = 0;
   virtual void Rollback() = 0;
   virtual void SetTransactionStateListener(ITransactionStateListener* listener) = 0;
+
+  // What describes, holds and converts the connection's values. It may change with Connect.
+  virtual const Support::TypeFactoryProvider& GetTypeFactoryProvider() const = 0;
 
   virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql) { return sql; }
 

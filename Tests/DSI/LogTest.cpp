@@ -102,7 +102,8 @@ struct TestEventProvider : IEventProvider {
 };
 
 TEST(Log, EventsCarryPriorityAndActivity) {
-  const StartedLibrary library("LogLevel=6\n");
+  const TemporaryFolder folder;
+  const StartedLibrary library("LogPath=" + folder.GetPath("") + "\nLogLevel=6\n");
   TestEventProvider provider;
   EtwLogger log(provider);
   log.Log(LogLevel::Fatal, "N", "C", "F", "one");

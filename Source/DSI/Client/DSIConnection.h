@@ -4,6 +4,7 @@
 #include "DSI/DSIProperties.h"
 #include "DSI/IConnection.h"
 #include "DSI/IEnvironment.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::DSI {
 
@@ -24,6 +25,8 @@ class DSIConnection : public IConnection {
   bool IsUserCredentialKey(const Support::kovra_wstring& key) const override;
   Support::kovra_wstring GetDataSourceName() const override { return m_dataSourceName; }
   std::string GetLocale() const override { return m_locale; }
+
+  const Support::TypeFactoryProvider& GetTypeFactoryProvider() const override { return m_types; }
 
   // Puts every property back to its default, then calls DoReset.
   void Reset() override;
@@ -72,6 +75,7 @@ class DSIConnection : public IConnection {
 
   IEnvironment& m_environment;
   PropertyTable m_properties;
+  Support::TypeFactoryProvider m_types;
   ITransactionStateListener* m_transactionStateListener = nullptr;
   Support::kovra_wstring m_dataSourceName = u"";
   std::string m_locale;
