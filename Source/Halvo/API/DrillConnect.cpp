@@ -1,0 +1,266 @@
+#include "Halvo/API/DrillConnect.h"
+
+#include <condition_variable>
+#include <ctime>
+#include <mutex>
+#include <optional>
+
+#include "DSI/Client/DSILog.h"
+#include "Halvo/Core/HVUtils.h"
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/NumberConverter.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
+#include "Support/Tools/NeverDestroyed.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using DriverSupport::TlsVersion;
+using Support::DiagState;
+using Support::ErrorException;
+using Support::LogLevel;
+
+template <class... Arguments>
+void Log(Support::ILogger& log, LogLevel level, const char* format, const Arguments&... arguments) {
+  log.Log(level, "Kovra::Halvo", "HalvoClient", "Connect", format, arguments...);
+}
+
+const char* ToText(bool value) { return value ? "true" : "false"; }
+
+// The settings that the client library has only once for the whole process.
+struct ClientConfiguration {
+  std::int32_t handshakeTimeout, queryTimeout, heartbeatFrequency;
+  std::string clientName, saslPluginPath;
+  std::string logFilePrefix;  // empty: to the library's default place
+  std::optional<std::int32_t> logLevel;
+
+  explicit ClientConfiguration(const HVConnectionSettings& settings);
+  bool operator==(const ClientConfiguration&) const = default;
+  void Apply() const;
+};
+
+ClientConfiguration::ClientConfiguration(const HVConnectionSettings& settings)
+    : handshakeTimeout(settings.handshakeTimeout),
+      queryTimeout(settings.queryTimeout),
+      heartbeatFrequency(settings.heartBeatFreqSec),
+      saslPluginPath(settings.saslPluginDir) {
+  if (HVUtils::IsDrillReferenceSuppressed())
+    clientName =
+        settings.customClientName.empty() ? HVUtils::GetDrillClientName() : settings.customClientName;
+
+  const LogLevel level = DSI::DSILog::ParseLogLevel(Support::KovraSettingReader::GetLogLevel());
+  if (!settings.enableDrillClientLog || level == LogLevel::Off) return;
+  logLevel = static_cast<std::int32_t>(LogLevel::Trace) - static_cast<std::int32_t>(level);
+  const std::string folder = Support::KovraSettingReader::GetLogPath();
+  if (folder != "./") logFilePrefix = folder + HVUtils::GetDrillClientLogPrefix();
+}
+
+void ClientConfiguration::Apply() const {
+  using Drill::DrillClientConfig;
+  DrillClientConfig::setHandshakeTimeout(handshakeTimeout);
+  DrillClientConfig::setQueryTimeout(queryTimeout);
+  DrillClientConfig::setHeartbeatFrequency(heartbeatFrequency);
+  DrillClientConfig::setApplicationName(Support::Platform::GetApplicationPath());
+  if (!clientName.empty()) DrillClientConfig::setClientName(clientName);
+  if (!saslPluginPath.empty()) DrillClientConfig::setSaslPluginPath(saslPluginPath);
+  if (!logLevel) return;
+
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  char time[32];
+  std::strftime(time, sizeof time, "%Y%m%dT%H%M%S.log", localtime_r(&now, &local));
+  const std::string file = logFilePrefix + time;
+  Drill::DrillClient::initLogging(logFilePrefix.empty() ? nullptr : file.c_str(), *logLevel);
+}
+
+// Lets those connect at the same time who want the same configuration, and makes the others wait. So a server
+// that doesn't answer holds up only who needs another configuration.
+class ConfigurationGate {
+ public:
+  void Enter(const ClientConfiguration& wanted) {
+    std::unique_lock lock(m_lock);
+    m_changed.wait(lock, [&] { return m_inside == 0 || (m_entries < kMaxEntries && m_inForce == wanted); });
+    if (m_inside == 0) m_entries = 0;
+    if (m_inForce != wanted) {
+      wanted.Apply();
+      m_inForce = wanted;
+    }
+    ++m_inside;
+    ++m_entries;
+  }
+  void Leave() {
+    const std::lock_guard lock(m_lock);
+    if (--m_inside == 0) m_changed.notify_all();
+  }
+
+ private:
+  // Then the others get their turn, however many come all the time.
+  static constexpr int kMaxEntries = 1000;
+
+  std::mutex m_lock;  // guards everything below
+  std::condition_variable m_changed;
+  std::optional<ClientConfiguration> m_inForce;
+  int m_inside = 0;
+  int m_entries = 0;  // since nobody was inside
+};
+
+ConfigurationGate& GetGate() {
+  static Support::NeverDestroyed<ConfigurationGate> gate;
+  return *gate;
+}
+
+class ConfigurationLock {
+ public:
+  explicit ConfigurationLock(const HVConnectionSettings& settings) {
+    GetGate().Enter(ClientConfiguration(settings));
+  }
+  ~ConfigurationLock() { GetGate().Leave(); }
+  ConfigurationLock(const ConfigurationLock&) = delete;
+  ConfigurationLock& operator=(const ConfigurationLock&) = delete;
+};
+
+ErrorException CreateError(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
+  return ErrorException(state, Support::COMPONENT_PRODUCT, key, std::move(parameters));
+}
+
+// Throws a text of our own for the TLS failures that the library numbers: "[30028] ...".
+void StandardizeSSLError(std::string text, const HVConnectionSettings& settings, Support::ILogger& log) {
+  Support::StringUtils::TrimLeft(text);
+  const std::size_t end = text.find(']');
+  if (!text.starts_with('[') || end == text.npos) return;
+  std::int32_t code = 0;
+  try {
+    code = Support::NumberConverter::ConvertStringToInteger<std::int32_t>(text.substr(1, end - 1), true);
+  } catch (const Support::NumberConversionException&) {
+    return Log(log, LogLevel::Error, "Drill error code parsing failed, server error message was : %s",
+               text.c_str());
+  }
+  Log(log, LogLevel::Info, "Error Code returned by Drill is %d (Full Error Msg: %s).", code, text.c_str());
+  switch (code) {
+    case 30007:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSCurlRecvError"));
+    case 30022:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSCaCertsFileLoadError"));
+    case 30026:
+      if (settings.useExactTlsProtocolVersion) {
+        const std::string& protocol = settings.tlsProtocol;
+        KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVSSLGenericFailure",
+                                {Support::Utf8ToWString(protocol.empty() ? "tlsv12" : protocol)}));
+      }
+      [[fallthrough]];
+    case 30029:
+      DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls);
+    case 30027:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSServerHostAndCnSubjectMismatch"));
+    case 30028:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSSslNoCaError"));
+  }
+}
+
+[[noreturn]] void ThrowConnectionError(Drill::ConnectionStatus status, const std::string& address,
+                                       const std::string& errorText, const HVConnectionSettings& settings) {
+  const Support::kovra_wstring text = Support::Utf8ToWString(errorText);
+  const Support::kovra_wstring server = Support::Utf8ToWString(address);
+  switch (status) {
+    case Drill::ConnectionStatus::Failure:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientConnectionFailure", {server, text}));
+    case Drill::ConnectionStatus::HandshakeFailure:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientHandshakeFailure", {server, text}));
+    case Drill::ConnectionStatus::ZooKeeperFailure:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientZookeeperFailure", {server}));
+    case Drill::ConnectionStatus::HandshakeTimeout:
+      KOVRA_THROW(CreateError(Support::DIAG_HYT00, u"HVClientHandshakeTimeout",
+                              {server, std::to_string(settings.handshakeTimeout)}));
+    case Drill::ConnectionStatus::HostNotFound: {
+      const std::string& quorum = settings.zkQuorum;
+      const std::string host = settings.usesZooKeeper ? quorum.substr(0, quorum.find(':')) : settings.host;
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure",
+                              {Support::Utf8ToWString(host)}));
+    }
+    case Drill::ConnectionStatus::AuthenticationFailure:
+      KOVRA_THROW(CreateError(Support::DIAG_28000, u"HVClientAuthenticationFailure", {text}));
+    case Drill::ConnectionStatus::BadRpcVersion:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientBadRPCVersion", {text}));
+    default:
+      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVConnectionErrorGen"));
+  }
+}
+
+}  // namespace
+
+std::string GetDrillAddress(const HVConnectionSettings& settings) {
+  if (!settings.usesZooKeeper) return "local=" + settings.host + ':' + settings.port;
+  // An id with a "/" is a whole path.
+  const std::string& id = settings.zkClusterId;
+  const std::string root = id.find('/') == id.npos ? '/' + HVUtils::GetZKQuorumRoot() + '/' : "";
+  return "zk=" + settings.zkQuorum + root + id;
+}
+
+Drill::DrillUserProperties GetDrillUserProperties(const HVConnectionSettings& settings) {
+  Drill::DrillUserProperties properties;
+  switch (settings.authenticationType) {
+    case AuthenticationType::None:
+      properties.setProperty("userName", "anonymous");
+      break;
+    case AuthenticationType::Username:
+      properties.setProperty("userName", settings.userName);
+      break;
+    case AuthenticationType::Plain:
+      properties.setProperty("auth", "PLAIN");
+      properties.setProperty("userName", settings.userName);
+      properties.setProperty("password", settings.password);
+      break;
+    case AuthenticationType::Kerberos:
+      if (!settings.krbServiceHost.empty()) properties.setProperty("service_host", settings.krbServiceHost);
+      properties.setProperty("service_name", settings.krbServiceName);
+      properties.setProperty("auth", "KERBEROS");
+      properties.setProperty("sasl_encrypt", ToText(settings.enforceSaslEncrypt));
+      break;
+    case AuthenticationType::QorvSasl:
+      properties.setProperty("auth", "QORVSASL");
+      properties.setProperty("sasl_encrypt", ToText(settings.enforceSaslEncrypt));
+      break;
+  }
+  if (!settings.delegationUid.empty()) properties.setProperty("impersonation_target", settings.delegationUid);
+  properties.setProperty("schema", settings.schema);
+  properties.setProperty("support_complex_types", ToText(!settings.useComplexTypeToJson));
+  for (const auto& [key, value] : settings.customDrillProperties) properties.setProperty(key, value);
+
+  properties.setProperty("enableTLS", ToText(settings.isTlsEnabled));
+  if (!settings.isTlsEnabled) return properties;
+  const std::string& protocol = settings.tlsProtocol;
+  if (!settings.useExactTlsProtocolVersion) {
+    properties.setProperty("TLSProtocol", settings.minTls == TlsVersion::Tls10   ? "tlsv1+"
+                                          : settings.minTls == TlsVersion::Tls11 ? "tlsv11+"
+                                                                                 : "tlsv12+");
+  } else if (!protocol.empty() && protocol != "tlsv1+" && protocol != "tlsv11+" && protocol != "tlsv12+") {
+    properties.setProperty("TLSProtocol", protocol);
+  }
+  properties.setProperty("certFilePath", settings.trustedCerts);
+  properties.setProperty("disableHostVerification", ToText(settings.disableHostVerification));
+  properties.setProperty("disableCertVerification", ToText(settings.disableCertificateVerification));
+  properties.setProperty("useSystemTrustStore", ToText(settings.useSystemTrustStore));
+  return properties;
+}
+
+void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& settings, Support::ILogger& log) {
+  const std::string address = GetDrillAddress(settings);
+  Log(log, LogLevel::Info, "Connection String '%s' & Default Schema '%s'", address.c_str(),
+      settings.schema.c_str());
+  Drill::ConnectionStatus status;
+  {
+    const ConfigurationLock lock(settings);
+    status = client.connect(address, GetDrillUserProperties(settings));
+  }
+  if (status == Drill::ConnectionStatus::Success) return Log(log, LogLevel::Info, "Connection successfully.");
+  const std::string& error = client.getError();
+  const bool maybeTls =
+      status == Drill::ConnectionStatus::Failure || status == Drill::ConnectionStatus::HandshakeFailure;
+  if (maybeTls && settings.enableErrorMessageStandardization) StandardizeSSLError(error, settings, log);
+  ThrowConnectionError(status, address, error, settings);
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,112 @@
+#include "Halvo/API/HalvoClient.h"
+
+#include <charconv>
+
+#include "Halvo/API/DrillConnect.h"
+#include "Support/StringUtils.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using Support::LogLevel;
+
+template <class... Arguments>
+void Log(Support::ILogger& log, LogLevel level, const char* function, const char* format,
+         const Arguments&... arguments) {
+  log.Log(level, "Kovra::Halvo", "HalvoClient", function, format, arguments...);
+}
+
+Drill::status_t TellListener(Drill::QueryHandle query, Drill::RecordBatch* batch,
+                             const Drill::DrillClientError* error) {
+  auto& listener = *static_cast<IQueryListener*>(Drill::DrillClient::getApplicationContext(query));
+  return listener.Update(query, RecordBatchPtr(batch), error) ? Drill::QRY_SUCCESS : Drill::QRY_CANCELED;
+}
+
+// "1.16.0"; numbers that are missing are 0.
+void ParseServerVersion(const std::string& text, ServerIdentity& server) {
+  const char* at = text.data();
+  const char* const end = at + text.size();
+  for (std::uint32_t* number : {&server.majorVersion, &server.minorVersion, &server.patchVersion}) {
+    *number = 0;
+    at = std::from_chars(at, end, *number).ptr;
+    if (at != end) ++at;
+  }
+}
+
+}  // namespace
+
+bool ServerIdentity::IsDremio() const {
+  std::string upper = name;
+  Support::StringUtils::ToUpper(upper);
+  return upper.find("DREMIO") != upper.npos;
+}
+
+HalvoClient::HalvoClient(Support::ILogger& log, const HVConnectionSettings& settings)
+    : m_log(log), m_settings(settings) {
+  Log(m_log, LogLevel::Info, "HalvoClient",
+      "Create a new Halvo Client [%p] (handshakeTimeout = %d, queryTimeout = %d)", static_cast<void*>(this),
+      settings.handshakeTimeout, settings.queryTimeout);
+  ConnectToDrill(m_client, settings, log);
+  DetectServer();
+}
+
+HalvoClient::~HalvoClient() {
+  Log(m_log, LogLevel::Info, "~HalvoClient", "Close the Halvo Client [%p]", static_cast<void*>(this));
+  if (m_metadata) m_client.freeMetadata(m_metadata);
+  m_client.close();
+}
+
+void HalvoClient::DetectServer() {
+  m_metadata = m_client.getMetadata();
+  if (m_metadata) {
+    const Drill::ServerInfo& info = m_metadata->getServerInfo();
+    m_server = {info.serverName, info.majorVersion, info.minorVersion, info.patchVersion};
+  }
+  if (!m_settings.customServerName.empty()) m_server.name = m_settings.customServerName;
+  if (!m_settings.customServerVersion.empty()) ParseServerVersion(m_settings.customServerVersion, m_server);
+
+  const bool isCapable = m_server.IsDremio() || m_server.majorVersion >= 2 ||
+                         (m_server.majorVersion == 1 && m_server.minorVersion >= 9);
+  m_hasServerMetadataSupport = m_metadata && isCapable && !m_settings.getMetadataWithQueries.value_or(false);
+  if (m_settings.getMetadataWithQueries == false && !m_hasServerMetadataSupport)
+    Log(m_log, LogLevel::Warning, "DetectServer", "Server does not support metadata API, using query mode.");
+  Log(m_log, LogLevel::Info, "DetectServer", "Server/Client Metadata Support based on server version: %s.",
+      m_hasServerMetadataSupport ? "true" : "false");
+}
+
+DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql) {
+  const std::string text = sql.GetAsUtf8();
+  Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
+  return Ask<Drill::PreparedStatement>([&](auto... end) { m_client.prepareQuery(text, end...); });
+}
+
+DrillRequest HalvoClient::ExecuteStatementDirect(const Support::kovra_wstring& sql,
+                                                 IQueryListener& listener) {
+  const std::string text = sql.GetAsUtf8();
+  Log(m_log, LogLevel::Info, "ExecuteStatementDirect", "Execute query '%s'", text.c_str());
+  Drill::QueryHandle request = nullptr;
+  m_client.submitQuery(Drill::QueryType::SQL, text, TellListener, &listener, &request);
+  return {request, {this}};
+}
+
+DrillRequest HalvoClient::ExecutePreparedStatement(const Drill::PreparedStatement& statement,
+                                                   IQueryListener& listener) {
+  Log(m_log, LogLevel::Info, "ExecutePreparedStatement", "Execute query '%s'", statement.sql.c_str());
+  Drill::QueryHandle request = nullptr;
+  m_client.executeQuery(statement, TellListener, &listener, &request);
+  return {request, {this}};
+}
+
+void HalvoClient::CancelStatement(const DrillRequest& request) {
+  Log(m_log, LogLevel::Debug, "CancelStatement", "Send cancel request to drill client.");
+  m_client.cancelQuery(request.get());
+}
+
+void HalvoClient::CloseStatement(Drill::QueryHandle request) {
+  Log(m_log, LogLevel::Debug, "CloseStatement", "Close statement and free query resources");
+  m_client.freeQueryResources(request);
+}
+
+void RequestCloser::operator()(Drill::QueryHandle request) const { client->CloseStatement(request); }
+
+}  // namespace Kovra::Halvo

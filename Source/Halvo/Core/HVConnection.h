@@ -1,0 +1,37 @@
+#pragma once
+
+#include "DriverSupport/Core/DSCommonConnection.h"
+#include "Halvo/API/HalvoClient.h"
+
+namespace Kovra::Halvo {
+
+// A connection to a Drill server. It owns the settings and the session that its statements use.
+class HVConnection : public DriverSupport::DSCommonConnection {
+ public:
+  explicit HVConnection(DSI::IEnvironment& environment);
+
+  Support::ILogger& GetDriverLog() override { return *m_log; }
+  std::unique_ptr<DSI::IStatement> CreateStatement() override;
+  void Disconnect() override;
+  bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
+
+  // Every statement commits itself, so there is never anything to do.
+  void BeginTransaction() override {}
+  void Commit() override {}
+  void Rollback() override {}
+
+  const HVConnectionSettings& GetSettings() const { return m_settings; }
+
+ protected:
+  void HandleConnect(const DSI::DSIConnSettingRequestMap& settings) override;
+  void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& settings,
+                                      DSI::DSIConnSettingResponseMap& response) override;
+  void HandleDoReset() override;
+
+ private:
+  const std::unique_ptr<Support::ILogger> m_log;
+  HVConnectionSettings m_settings;
+  std::unique_ptr<HalvoClient> m_client;  // while connected
+};
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "DSI/Client/DSIStatement.h"
+#include "Halvo/API/HalvoClient.h"
+
+namespace Kovra::Halvo {
+
+// Hands what its connection has, the session and the settings, to the data engine.
+class HVStatement : public DSI::DSIStatement {
+ public:
+  HVStatement(DSI::IConnection& connection, const HVConnectionSettings& settings, HalvoClient& client)
+      : DSIStatement(connection), m_settings(settings), m_client(client) {}
+
+  std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override;
+
+  const HVConnectionSettings& GetSettings() const { return m_settings; }
+  HalvoClient& GetClient() const { return m_client; }
+
+ private:
+  const HVConnectionSettings& m_settings;
+  HalvoClient& m_client;
+};
+
+}  // namespace Kovra::Halvo
