@@ -8,6 +8,8 @@
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
+#include "Support/TypedDataWrapper/TDWInterval.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
 
 namespace Kovra::DSI {
 namespace {
@@ -34,6 +36,16 @@ class SharedSingletons {
     kovra_wstring::SetSqlCharDataEncoding(getEncoding(DSI_DRIVER_CHAR_ENCODING));
     kovra_wstring::SetSqlWCharDataEncoding(getEncoding(DSI_DRIVER_WCHAR_ENCODING));
     kovra_wstring::SetDriverManagerEncoding(KovraSettingReader::GetDriverManagerEncoding());
+
+    const auto isOn = [this](DriverProperty id) {
+      return m_driver->GetProperty(id).GetUIntNativeValue() == 1;
+    };
+    Support::g_textOptions = {.numericLeadingZero = isOn(DSI_DRIVER_LEADING_ZERO),
+                              .numericOmitScaleZeros = isOn(DSI_DRIVER_PLAIN_ZERO),
+                              .timestampFractionAlways = isOn(DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),
+                              .timeFractionAlways = isOn(DSI_DRIVER_KEEP_TIME_FRACTION)};
+    Support::g_padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS);
+
     Support::Platform::SetLogToStdErr(KovraSettingReader::GetTraceToStdErr());
     LogVersions(*m_driver);
   }

@@ -9,8 +9,6 @@
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/NeverDestroyed.h"
-#include "Support/TypedDataWrapper/TDWInterval.h"
-#include "Support/TypedDataWrapper/TextOptions.h"
 
 namespace Kovra::ODBC {
 
@@ -20,22 +18,14 @@ namespace {
 constinit std::mutex s_lifeLock;
 NeverDestroyed<std::shared_ptr<Driver>> s_instance;
 
-bool IsOn(const DSI::IDriver& driver, DSI::DriverProperty property) {
-  return driver.GetProperty(property).GetUIntNativeValue() == 1;
-}
-
 }  // namespace
 
 Driver::Driver()
     : m_driver(*DSI::GetCurrentDriver()),
       m_log(m_driver.GetDriverLog()),
       m_semantics(m_driver.CreateODBCSemantics()),
-      m_doStatementsLockAlone(IsOn(m_driver, DSI::DSI_DRIVER_STATEMENTS_LOCK_ALONE)) {
-  g_textOptions = {.numericLeadingZero = IsOn(m_driver, DSI::DSI_DRIVER_LEADING_ZERO),
-                   .numericOmitScaleZeros = IsOn(m_driver, DSI::DSI_DRIVER_PLAIN_ZERO),
-                   .timestampFractionAlways = IsOn(m_driver, DSI::DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),
-                   .timeFractionAlways = IsOn(m_driver, DSI::DSI_DRIVER_KEEP_TIME_FRACTION)};
-  g_padLeadingIntervalField = IsOn(m_driver, DSI::DSI_DRIVER_PAD_INTERVALS);
+      m_doStatementsLockAlone(
+          m_driver.GetProperty(DSI::DSI_DRIVER_STATEMENTS_LOCK_ALONE).GetUIntNativeValue() == 1) {
   if (m_log.IsOn(LogLevel::Info)) LogEncodings();
 }
 
@@ -69,13 +59,15 @@ SQLHANDLE Driver::CreateEnvironment() {
   return environment->GetHandle();
 }
 
-SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) {
+SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
   const std::lock_guard lock(s_lifeLock);
   if (!*s_instance) return SQL_INVALID_HANDLE;
   auto& environments = (*s_instance)->m_environments;
   const auto entry = std::ranges::find(environments, handle, &Environment::GetHandle);
   if (entry == environments.end()) return SQL_INVALID_HANDLE;
 
+  (*s_instance)
+      ->m_log.Log(LogLevel::Info, "Kovra::ODBC", "Driver", "FreeEnvironment", "Freeing environment handle.");
   const std::shared_ptr<Environment> environment = std::move(*entry);
   environments.erase(entry);
   environment->Close();

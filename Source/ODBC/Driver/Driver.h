@@ -27,7 +27,7 @@ class Driver {
   // Throws what went wrong; there is no handle yet that could hold a diagnostic.
   static SQLHANDLE CreateEnvironment();
   // SQL_INVALID_HANDLE when there is no such environment.
-  static SQLRETURN FreeEnvironment(SQLHANDLE handle);
+  static SQLRETURN FreeEnvironment(SQLHANDLE handle) noexcept;
 
   DSI::IDriver& GetDSIDriver() const { return m_driver; }
   ILogger& GetDriverLog() const { return m_log; }
