@@ -22,11 +22,11 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
              : ODBCStringConverter::ConvertSQLCHARCharsToWString(text, length, ansiEncoding);
 }
 
-// The most characters that take no more than `room` bytes. A code unit takes at least one byte, so the answer
-// lies between none and `room`.
+// The most characters that take no more than `room` bytes. Each has up to two code units here and takes at
+// least one byte there.
 std::u16string_view CutToFit(std::u16string_view text, std::size_t room, EncodingType encoding) {
   std::size_t fits = 0;
-  std::size_t tooLong = std::min(text.size(), room) + 1;
+  std::size_t tooLong = std::min(text.size(), 2 * room) + 1;
   while (tooLong - fits > 1) {
     const std::size_t middle = fits + (tooLong - fits) / 2;
     (WideStringConverter::GetEncodedLength(text.substr(0, middle), encoding) <= room ? fits : tooLong) =

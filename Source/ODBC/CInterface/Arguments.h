@@ -56,7 +56,7 @@ class ValueIn {
   SQLPOINTER m_value;
   SQLINTEGER m_length;
   TextForm m_form;
-  EncodingType m_ansiEncoding = kovra_wstring::GetAnsiEncoding();
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // DoTask sets that of the handle
 };
 
 // Where an application wants text: whole characters as many as fit, always with a terminator, never a byte
@@ -99,7 +99,7 @@ class TextOut {
   SQLINTEGER* m_length32 = nullptr;
   TextForm m_form;
   bool m_countsBytes;
-  EncodingType m_ansiEncoding = kovra_wstring::GetAnsiEncoding();
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // DoTask sets that of the handle
 };
 
 // Where an application wants an attribute, an information or a field: a text, whose lengths count bytes, or a

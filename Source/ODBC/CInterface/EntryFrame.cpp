@@ -4,11 +4,28 @@ namespace Kovra::ODBC {
 
 namespace {
 
-void LogQuietly(ILogger& log, const char* function, LogLevel level, const char* text) noexcept {
+// A call doesn't fail because it can't be logged.
+template <class... Arguments>
+void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
+                Arguments... arguments) noexcept {
   try {
-    log.Log(level, "", "CInterface", function, "%s", text);
+    log.Log(level, "", "CInterface", function, format, arguments...);
   } catch (...) {
-    // A call doesn't fail because it can't be logged.
+  }
+}
+
+const char* GetHandleTypeName(SQLSMALLINT handleType) {
+  switch (handleType) {
+    case SQL_HANDLE_ENV:
+      return "environment";
+    case SQL_HANDLE_DBC:
+      return "connection";
+    case SQL_HANDLE_STMT:
+      return "statement";
+    case SQL_HANDLE_DESC:
+      return "descriptor";
+    default:
+      return "";
   }
 }
 
@@ -16,33 +33,23 @@ void LogQuietly(ILogger& log, const char* function, LogLevel level, const char* 
 
 ProfileLogger::ProfileLogger(const char* function, ILogger& log) : m_function(function), m_log(log) {
   KOVRA_TRACE(4, "Entering function %s", function);
-  if (m_log.IsOn(LogLevel::Trace)) LogQuietly(m_log, m_function, LogLevel::Trace, "+++++ enter +++++");
+  LogQuietly(m_log, LogLevel::Trace, m_function, "+++++ enter +++++");
 }
 
 ProfileLogger::~ProfileLogger() {
   KOVRA_TRACE(4, "----- exit ----- %s", m_function);
-  if (m_log.IsOn(LogLevel::Trace)) LogQuietly(m_log, m_function, LogLevel::Trace, "----- exit -----");
+  LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
+}
+
+void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
+               SQLSMALLINT handleType) noexcept {
+  KOVRA_TRACE(3, "%s: %s %s handle.", function, what, GetHandleTypeName(handleType));
+  LogQuietly(log, level, function, "%s %s handle.", what, GetHandleTypeName(handleType));
 }
 
 SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept {
-  const char* text = "Invalid handle.";
-  switch (handleType) {
-    case SQL_HANDLE_ENV:
-      text = "Invalid environment handle.";
-      break;
-    case SQL_HANDLE_DBC:
-      text = "Invalid connection handle.";
-      break;
-    case SQL_HANDLE_STMT:
-      text = "Invalid statement handle.";
-      break;
-    case SQL_HANDLE_DESC:
-      text = "Invalid descriptor handle.";
-      break;
-  }
-  KOVRA_TRACE(1, "%s: %s", function, text);
   if (const auto driver = Driver::GetInstance())
-    LogQuietly(driver->GetDriverLog(), function, LogLevel::Error, text);
+    LogHandle(driver->GetDriverLog(), LogLevel::Error, function, "Invalid", handleType);
   return SQL_INVALID_HANDLE;
 }
 

@@ -23,6 +23,10 @@ class ProfileLogger {
   ILogger& m_log;
 };
 
+// Logs what becomes of a handle, such as "Freeing" it.
+void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
+               SQLSMALLINT handleType) noexcept;
+
 // Logs that a handle is none of ours. Returns SQL_INVALID_HANDLE.
 SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept;
 

@@ -11,11 +11,17 @@ using enum TextForm;
 
 namespace {
 
+void LogEnvironment(const char* function, const char* what) noexcept {
+  if (const auto driver = Driver::GetInstance())
+    LogHandle(driver->GetDriverLog(), LogLevel::Info, function, what, SQL_HANDLE_ENV);
+}
+
 SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
   if (input) return RefuseHandle("SQLAllocHandle", SQL_HANDLE_ENV);
   if (!output) return SQL_ERROR;
   try {
     *output = Driver::CreateEnvironment();
+    LogEnvironment("SQLAllocHandle", "Allocating");
     return SQL_SUCCESS;
   } catch (...) {
     // No handle can hold a diagnostic yet, and driver managers only say that the driver failed.
@@ -23,16 +29,26 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
       Platform::SetLogToStdErr(true);
       Platform::LogToStdErr("[ODBC] Failed to allocate environment handle: " +
                             TranslateCurrentException().ToString().GetAsString());
+      Platform::SetLogToStdErr(false);
     } catch (...) {
     }
     return SQL_ERROR;
   }
 }
 
+template <class Parent>
+SQLRETURN Allocate(SQLSMALLINT handleType, SQLHANDLE parent, SQLHANDLE* output) noexcept {
+  return EnterHandle<Parent>("SQLAllocHandle", parent, [&](Parent& host) {
+    LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLAllocHandle", "Allocating", handleType);
+    return host.SQLAllocHandle(handleType, output);
+  });
+}
+
 // Has the parent free an object; from then on its handle is unknown, even if another call still uses it.
 template <class Host, auto kGetParent>
 SQLRETURN Free(SQLHANDLE handle) noexcept {
   return EnterHandle<Host>("SQLFreeHandle", handle, [&](Host& host) {
+    LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLFreeHandle", "Freeing", Host::kHandleType);
     std::invoke(kGetParent, host).SQLFreeHandle(host);
     HandleMap::Unregister(handle);
     return SQL_SUCCESS;
@@ -88,10 +104,10 @@ SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE input, SQLHAN
     case SQL_HANDLE_ENV:
       return AllocateEnvironment(input, output);
     case SQL_HANDLE_DBC:
-      return Call<&Environment::SQLAllocHandle>(__func__, input, handleType, output);
+      return Allocate<Environment>(handleType, input, output);
     case SQL_HANDLE_STMT:
     case SQL_HANDLE_DESC:
-      return Call<&Connection::SQLAllocHandle>(__func__, input, handleType, output);
+      return Allocate<Connection>(handleType, input, output);
   }
   return SQL_ERROR;
 }

@@ -47,7 +47,8 @@ class HandleGenerator {
   std::uint32_t m_usedCount = 0;
 };
 
-// Every call looks up its handle, so threads that work on different handles must not wait for each other.
+// Every call looks up its handle, so threads that work on different handles must not wait for each other:
+// with one lock for all, a small call took four times as long in eight threads.
 struct alignas(64) Shard {
   std::mutex lock;
   std::map<std::uintptr_t, std::weak_ptr<HandleObject>> objects;
