@@ -40,10 +40,10 @@ std::string Read(const fs::path& path) {
 }
 
 // The message keys of the code, with their components: the first text in each piece of a statement or table
-// that makes an exception or a diagnostic.
+// that makes an exception or a diagnostic, not just logs one.
 std::set<std::pair<std::int32_t, std::string>> FindKeys(std::int32_t layerComponent, std::string code) {
   static const std::regex comment("//.*");
-  static const std::regex diagnostic("Exception\\b|DIAG_|PostWarning|PostError");
+  static const std::regex diagnostic("\\b(?!Log)\\w*Exception\\b(?!::Log)|DIAG_|PostWarning|PostError");
   static const std::regex text("u?\"([A-Z][A-Za-z0-9]*[a-z][A-Za-z0-9]*)\"");
   static const std::regex word("\\w+");
   code = std::regex_replace(code, comment, "");
