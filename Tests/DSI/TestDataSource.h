@@ -29,7 +29,12 @@ class TestConnection : public DSIConnection {
   using DSIConnection::VerifyRequiredSetting;
 
   void UpdateConnectionSettings(const DSIConnSettingRequestMap&, DSIConnSettingResponseMap&) override {}
-  void Connect(const DSIConnSettingRequestMap& settings) override { RememberSettings(settings); }
+  // The setting "Demand" names one that must be there.
+  void Connect(const DSIConnSettingRequestMap& settings) override {
+    const auto demand = settings.find(u"Demand");
+    if (demand != settings.end()) GetRequiredSetting(demand->second.GetWStringValue(), settings);
+    RememberSettings(settings);
+  }
   void Disconnect() override {}
   std::unique_ptr<IStatement> CreateStatement() override { return std::make_unique<TestStatement>(*this); }
 
