@@ -1,0 +1,59 @@
+// What the way into the driver costs: handle look-up, logging that is off, diagnostics, the frame of a function.
+
+#include <benchmark/benchmark.h>
+
+#include "ODBC/ODBCTypes.h"
+
+namespace {
+
+// An environment and a connection of its own for each thread.
+class Handles {
+ public:
+  Handles() {
+    SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &m_environment);
+    SQLSetEnvAttr(m_environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+    SQLAllocHandle(SQL_HANDLE_DBC, m_environment, &m_connection);
+  }
+  ~Handles() {
+    SQLFreeHandle(SQL_HANDLE_DBC, m_connection);
+    SQLFreeHandle(SQL_HANDLE_ENV, m_environment);
+  }
+
+  SQLHENV m_environment;
+  SQLHDBC m_connection;
+};
+
+void GetEnvAttr(benchmark::State& state) {
+  const Handles handles;
+  SQLINTEGER value, length;
+  for (auto _ : state)
+    if (SQLGetEnvAttr(handles.m_environment, SQL_ATTR_ODBC_VERSION, &value, 0, &length) != SQL_SUCCESS)
+      state.SkipWithError("SQLGetEnvAttr failed");
+}
+BENCHMARK(GetEnvAttr)->ThreadRange(1, 8)->UseRealTime();
+
+void GetConnectAttr(benchmark::State& state) {
+  const Handles handles;
+  SQLUINTEGER value;
+  for (auto _ : state)
+    if (SQLGetConnectAttr(handles.m_connection, SQL_ATTR_AUTOCOMMIT, &value, 0, nullptr) != SQL_SUCCESS)
+      state.SkipWithError("SQLGetConnectAttr failed");
+}
+BENCHMARK(GetConnectAttr)->ThreadRange(1, 8)->UseRealTime();
+
+// Waits for its turn, as executing and fetching do.
+void EndTran(benchmark::State& state) {
+  const Handles handles;
+  for (auto _ : state)
+    if (SQLEndTran(SQL_HANDLE_DBC, handles.m_connection, SQL_COMMIT) != SQL_SUCCESS)
+      state.SkipWithError("SQLEndTran failed");
+}
+BENCHMARK(EndTran)->ThreadRange(1, 8)->UseRealTime();
+
+// What an application pays that connects, works and disconnects, again and again.
+void StartAndEnd(benchmark::State& state) {
+  for (auto _ : state) Handles();
+}
+BENCHMARK(StartAndEnd);
+
+}  // namespace
