@@ -24,9 +24,6 @@ class TestStatement : public DSIStatement {
 class TestConnection : public DSIConnection {
  public:
   using DSIConnection::DSIConnection;
-  using DSIConnection::GetRequiredSetting;
-  using DSIConnection::VerifyOptionalSetting;
-  using DSIConnection::VerifyRequiredSetting;
 
   void UpdateConnectionSettings(const DSIConnSettingRequestMap&, DSIConnSettingResponseMap&) override {}
   // The setting "Demand" names one that must be there.

@@ -43,16 +43,6 @@ class DSIConnection : public IConnection {
   void SetProperty(std::int32_t id, Support::AttributeData value) override;
   bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const override;
 
- protected:
-  // The product's part of Reset.
-  virtual void DoReset() = 0;
-  // Asked before the application changes the current catalog.
-  virtual bool IsValidCatalog(const Support::kovra_wstring& /*catalog*/) { return true; }
-  ITransactionStateListener* GetTransactionStateListener() const { return m_transactionStateListener; }
-
-  // For Connect to begin with: keeps the DSN and the locale that the settings name.
-  void RememberSettings(const DSIConnSettingRequestMap& settings);
-
   // For UpdateConnectionSettings: each adds an entry to the response if the setting is missing. With
   // `acceptEmpty` a key without a value counts as supplied.
   static void VerifyOptionalSetting(const Support::kovra_wstring& key,
@@ -69,6 +59,16 @@ class DSIConnection : public IConnection {
                                                     const DSIConnSettingRequestMap& settings);
   static const Support::Variant& GetRequiredSetting(const Support::kovra_wstring& key,
                                                     const DSIConnSettingRequestMap& settings);
+
+ protected:
+  // The product's part of Reset.
+  virtual void DoReset() = 0;
+  // Asked before the application changes the current catalog.
+  virtual bool IsValidCatalog(const Support::kovra_wstring& /*catalog*/) { return true; }
+  ITransactionStateListener* GetTransactionStateListener() const { return m_transactionStateListener; }
+
+  // For Connect to begin with: keeps the DSN and the locale that the settings name.
+  void RememberSettings(const DSIConnSettingRequestMap& settings);
 
  private:
   void CopyDriverProperties();
