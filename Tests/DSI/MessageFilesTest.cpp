@@ -39,26 +39,31 @@ std::string Read(const fs::path& path) {
   return content.str();
 }
 
-// The message keys of the code, with their components: the first text in each piece of a statement or table
-// that makes an exception or a diagnostic, not just logs one.
+// The message keys of the code, with their components. They are the texts in a piece of a statement or table
+// that makes an exception or a diagnostic; parameters stand in braces, and so in another piece.
 std::set<std::pair<std::int32_t, std::string>> FindKeys(std::int32_t layerComponent, std::string code) {
   static const std::regex comment("//.*");
-  static const std::regex diagnostic("\\b(?!Log)\\w*Exception\\b(?!::Log)|DIAG_|PostWarning|PostError");
-  static const std::regex text("u?\"([A-Z][A-Za-z0-9]*[a-z][A-Za-z0-9]*)\"");
+  static const std::regex diagnostic("Exception\\b|DIAG_|PostWarning|PostError");
+  static const std::regex text("\"([^\"]*)\"");
+  static const std::regex key("[A-Z][A-Za-z0-9]*[a-z][A-Za-z0-9]*");
   static const std::regex word("\\w+");
   code = std::regex_replace(code, comment, "");
   std::set<std::pair<std::int32_t, std::string>> keys;
-  std::smatch key;
   for (std::size_t begin = 0, end; begin < code.size(); begin = end + 1) {
     end = std::min(code.find_first_of(";{}", begin), code.size());
     const std::string piece = code.substr(begin, end - begin);
-    if (!std::regex_search(piece, diagnostic) || !std::regex_search(piece, key, text)) continue;
+    if (!std::regex_search(piece, diagnostic)) continue;
     std::int32_t component = layerComponent;
-    for (std::sregex_iterator found(piece.begin(), piece.end(), word), last; found != last; ++found) {
+    const std::sregex_iterator last;
+    for (std::sregex_iterator found(piece.begin(), piece.end(), word); found != last; ++found) {
       const auto entry = kComponents.find(found->str());
       if (entry != kComponents.end()) component = entry->second;
     }
-    keys.emplace(component, key[1]);
+    // A log call begins with a namespace, which is no key.
+    for (std::sregex_iterator found(piece.begin(), piece.end(), text); found != last; ++found) {
+      if (!std::regex_match((*found)[1].str(), key)) break;
+      keys.emplace(component, (*found)[1]);
+    }
   }
   return keys;
 }
