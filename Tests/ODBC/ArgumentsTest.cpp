@@ -7,6 +7,7 @@
 
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "TestMessages.h"
 
 namespace Kovra::ODBC {
@@ -38,11 +39,9 @@ TEST(TextOut, WritesWholeCharactersIntoEveryBuffer) {
   const struct {
     TextForm form;
     EncodingType encoding;
-  } kinds[] = {{Wide, EncodingType::Utf16LE},
-               {Wide, EncodingType::Utf8},
-               {Wide, EncodingType::Utf32LE},
-               {Ansi, EncodingType::Utf8},
-               {Ansi, EncodingType::Latin1}};
+  } kinds[] = {{Wide, EncodingType::Utf16LE}, {Wide, EncodingType::Utf8},
+               {Wide, EncodingType::Utf32LE}, {Ansi, EncodingType::Utf8},
+               {Ansi, EncodingType::Latin1},  {Ansi, ICUUtils::GetEncodingEnum("Shift_JIS")}};
   const EncodingType saved = kovra_wstring::GetDriverManagerEncoding();
   for (const auto& [form, encoding] : kinds) {
     if (form == Wide) kovra_wstring::SetDriverManagerEncoding(encoding);

@@ -1,12 +1,11 @@
 #include "ODBC/CInterface/Arguments.h"
 
 #include <algorithm>
-#include <limits>
+#include <climits>
 
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/ODBCStringConverter.h"
-#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
@@ -20,20 +19,6 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
   return form == TextForm::Wide
              ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
              : ODBCStringConverter::ConvertSQLCHARCharsToWString(text, length, ansiEncoding);
-}
-
-// The most characters that take no more than `room` bytes. Each has up to two code units here and takes at
-// least one byte there.
-std::u16string_view CutToFit(std::u16string_view text, std::size_t room, EncodingType encoding) {
-  std::size_t fits = 0;
-  std::size_t tooLong = std::min(text.size(), 2 * room) + 1;
-  while (tooLong - fits > 1) {
-    const std::size_t middle = fits + (tooLong - fits) / 2;
-    (WideStringConverter::GetEncodedLength(text.substr(0, middle), encoding) <= room ? fits : tooLong) =
-        middle;
-  }
-  const bool splitsPair = fits > 0 && fits < text.size() && (text[fits - 1] & 0xFC00) == 0xD800;
-  return text.substr(0, fits - splitsPair);
 }
 
 }  // namespace
@@ -74,23 +59,10 @@ bool TextOut::Write(const kovra_wstring& text) const {
       m_form == TextForm::Wide ? kovra_wstring::GetDriverManagerEncoding() : m_ansiEncoding;
   const std::size_t unit = EncodingTraits::GetCodeUnitSize(encoding);
   const std::size_t countedUnit = m_countsBytes ? 1 : unit;
-  if (!m_buffer) {
-    WriteLength(WideStringConverter::GetEncodedLength(text.GetView(), encoding) / countedUnit);
-    return true;
-  }
-
-  const std::size_t capacity = static_cast<std::size_t>(m_capacity) * countedUnit;
-  const std::size_t room = capacity < unit ? 0 : (capacity - unit) / unit * unit;
-  auto result = WideStringConverter::ConvertFromWString(text.GetView(), m_buffer, room, encoding);
-  WriteLength(result.full / countedUnit);
-  if (capacity < unit) return false;
-  const bool fits = !result.IsTruncated();
-  if (!fits) {
-    const std::u16string_view start = CutToFit(text.GetView(), room, encoding);
-    result = WideStringConverter::ConvertFromWString(start, m_buffer, room, encoding);
-  }
-  std::memset(static_cast<char*>(m_buffer) + result.written, 0, unit);
-  return fits;
+  const std::size_t capacity = m_buffer ? static_cast<std::size_t>(m_capacity) * countedUnit : 0;
+  const auto length = ODBCStringConverter::ConvertWStringToBuffer(text, m_buffer, capacity, encoding);
+  WriteLength(length.full / countedUnit);
+  return !m_buffer || (capacity >= unit && !length.IsTruncated());
 }
 
 void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
@@ -98,8 +70,12 @@ void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
 }
 
 void TextOut::WriteLength(std::size_t length) const {
-  if (m_length16) *m_length16 = static_cast<SQLSMALLINT>(std::min<std::size_t>(length, SHRT_MAX));
-  if (m_length32) *m_length32 = static_cast<SQLINTEGER>(std::min<std::size_t>(length, INT_MAX));
+  if (!m_length) return;
+  if (m_isLengthShort) {
+    *static_cast<SQLSMALLINT*>(m_length) = static_cast<SQLSMALLINT>(std::min<std::size_t>(length, SHRT_MAX));
+  } else {
+    *static_cast<SQLINTEGER*>(m_length) = static_cast<SQLINTEGER>(std::min<std::size_t>(length, INT_MAX));
+  }
 }
 
 void ValueOut::WriteData(const AttributeData& value, DiagManager& diagnostics) const {

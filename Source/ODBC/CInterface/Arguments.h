@@ -78,16 +78,12 @@ class TextOut {
   void SetAnsiEncoding(EncodingType encoding) { m_ansiEncoding = encoding; }
 
  protected:
-  TextOut(TextForm form, void* buffer, SQLINTEGER capacity, SQLSMALLINT* length, bool countsBytes)
+  template <class Length>
+  TextOut(TextForm form, void* buffer, SQLINTEGER capacity, Length* length, bool countsBytes)
       : m_buffer(buffer),
         m_capacity(capacity),
-        m_length16(length),
-        m_form(form),
-        m_countsBytes(countsBytes) {}
-  TextOut(TextForm form, void* buffer, SQLINTEGER capacity, SQLINTEGER* length, bool countsBytes)
-      : m_buffer(buffer),
-        m_capacity(capacity),
-        m_length32(length),
+        m_length(length),
+        m_isLengthShort(sizeof(Length) == sizeof(SQLSMALLINT)),
         m_form(form),
         m_countsBytes(countsBytes) {}
 
@@ -95,8 +91,8 @@ class TextOut {
 
   void* m_buffer;
   SQLINTEGER m_capacity;
-  SQLSMALLINT* m_length16 = nullptr;
-  SQLINTEGER* m_length32 = nullptr;
+  void* m_length;  // an SQLSMALLINT or SQLINTEGER, or null
+  bool m_isLengthShort;
   TextForm m_form;
   bool m_countsBytes;
   EncodingType m_ansiEncoding = EncodingType::Utf8;  // DoTask sets that of the handle

@@ -1,23 +1,13 @@
 #include "Support/TypedDataWrapper/TypeConversionInfo.h"
 
-#include <sql.h>
-#include <sqlext.h>
-
 #include <string>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
-#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
-#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::Support {
-
-const TypeConversionInfo& TypeConversionInfo::GetStandard() {
-  static const TypeConversionInfo standard = TypeFactoryProvider().GetTypeConversionInfo();
-  return standard;
-}
 
 TDWType TypeConversionInfo::GetCDefaultType(TDWType sqlType) {
   if (const SqlTypeRow* row = FindSqlType(sqlType)) return row->defaultCType;
@@ -30,22 +20,6 @@ std::int16_t TypeConversionInfo::GetOdbcType(TDWType type) {
   if (const SqlCTypeRow* row = FindCType(type)) return row->code;
   const SqlTypeRow* row = FindSqlType(type);
   return row ? row->code : 0;
-}
-
-bool TypeConversionInfo::CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const {
-  if (cType == SQL_C_DEFAULT) return true;
-  if (sqlType == SQL_C_DEFAULT) KOVRA_THROW(SupportException(QK_ERR_INVALID_PARAM_SQL_DATA_TYPE));
-  if (m_sqlTypes.IsCustomType(sqlType)) return true;
-  const SqlTypeRow* sqlRow = FindSqlType(sqlType);
-  if (!sqlRow)
-    KOVRA_THROW(SupportException(QK_ERR_TDW_SQL_TYPE_NOT_FOUND,
-                                 {m_sqlTypes.GetSqlTypeName(sqlType), std::to_string(sqlType)}));
-  if (m_cTypes.IsCustomType(cType)) return m_converters.CanConvertCustomCToSql(cType, sqlRow->type);
-  const SqlCTypeRow* cRow = FindCType(cType);
-  if (!cRow)
-    KOVRA_THROW(
-        SupportException(QK_ERR_TDW_C_TYPE_NOT_FOUND, {m_cTypes.GetTypeName(cType), std::to_string(cType)}));
-  return m_converters.CanConvert(cRow->type, sqlRow->type);
 }
 
 kovra_wstring TypeConversionInfo::GetTypeName(const TypeMetadata& metadata) const {

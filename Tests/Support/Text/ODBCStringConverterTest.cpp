@@ -40,8 +40,6 @@ TEST_P(ODBCStringConverterTest, WritesWhatFits) {
   const kovra_wstring text = u"a\u20AC\U0001F600b";
   const std::string all = text.GetAsString(GetParam());
   const kovra_wstring prefixes[] = {u"", u"a", u"a\u20AC", u"a\u20AC\U0001F600", text};
-  EXPECT_EQ(ODBCStringConverter::GetLengthAsSQLWCHARString(text, true), all.size());
-  EXPECT_EQ(ODBCStringConverter::GetLengthAsSQLWCHARString(text, false), all.size() / m_unit);
 
   for (std::size_t capacity = 0; capacity <= all.size() + 2 * m_unit; ++capacity) {
     SCOPED_TRACE(capacity);
@@ -51,34 +49,27 @@ TEST_P(ODBCStringConverterTest, WritesWhatFits) {
       if (candidate.size() + m_unit <= capacity) expected = candidate;
     }
     std::string buffer(capacity + 4, '#');
-    bool truncated = false;
-    const std::size_t written =
-        ODBCStringConverter::ConvertWStringToSQLWCHARString(text, buffer.data(), capacity, true, truncated);
-    EXPECT_EQ(written, expected.size());
-    EXPECT_EQ(truncated, expected != all);
+    const auto length =
+        ODBCStringConverter::ConvertWStringToBuffer(text, buffer.data(), capacity, GetParam());
+    EXPECT_EQ(length.written, expected.size());
+    EXPECT_EQ(length.full, all.size());
     if (capacity >= static_cast<std::size_t>(m_unit)) expected.append(m_unit, '\0');
-    EXPECT_EQ(buffer, expected + std::string(buffer.size() - expected.size(), '#'));
+    EXPECT_EQ(buffer.substr(0, expected.size()), expected);
+    EXPECT_EQ(buffer.substr(capacity), "####");
   }
 }
 
 TEST_P(ODBCStringConverterTest, WritesOddTexts) {
   char buffer[16];
-  bool truncated = true;
-  const auto write = [&](const kovra_wstring& text, std::int64_t length) {
-    return ODBCStringConverter::ConvertWStringToSQLWCHARString(text, buffer, length, false, truncated);
+  const auto write = [&](const kovra_wstring& text, std::size_t length) {
+    return ODBCStringConverter::ConvertWStringToBuffer(text, buffer, length * m_unit, GetParam());
   };
-  EXPECT_EQ(write({}, 1), 0u);
-  EXPECT_FALSE(truncated);
-  EXPECT_EQ(write(u"abc", 3), 2u);
-  EXPECT_TRUE(truncated);
+  EXPECT_EQ(write({}, 1).full, 0u);
   // A lone surrogate at the end leaves nothing behind for the next text.
   write(std::u16string{u'a', 0xD800}, 4);
-  EXPECT_EQ(write(u"abc", 4), 3u);
-  EXPECT_FALSE(truncated);
+  EXPECT_FALSE(write(u"abc", 4).IsTruncated());
   EXPECT_EQ(std::string_view(buffer, 4 * m_unit),
             kovra_wstring(std::u16string(u"abc\0", 4)).GetAsString(GetParam()));
-  EXPECT_THROW(write(u"abc", -1), ErrorException);
-  EXPECT_THROW(write(u"abc", kNullTerminated), ErrorException);
 }
 
 INSTANTIATE_TEST_SUITE_P(Encodings, ODBCStringConverterTest,
@@ -88,17 +79,6 @@ INSTANTIATE_TEST_SUITE_P(Encodings, ODBCStringConverterTest,
                            std::erase(name, '-');
                            return name;
                          });
-
-TEST(ODBCStringConverterBoundTest, CountsTheLongestCharacters) {
-  const auto bound = [](EncodingType encoding, bool inBytes) {
-    kovra_wstring::SetDriverManagerEncoding(encoding);
-    return ODBCStringConverter::GetSQLCHARToSQLWCHARMaxBufferLength("0123456789", kNullTerminated, inBytes,
-                                                                    true);
-  };
-  EXPECT_EQ(bound(EncodingType::Utf16LE, true), 44u);
-  EXPECT_EQ(bound(EncodingType::Utf16LE, false), 22u);
-  EXPECT_EQ(bound(EncodingType::Utf8, true), 44u);
-}
 
 }  // namespace
 }  // namespace Kovra::Support

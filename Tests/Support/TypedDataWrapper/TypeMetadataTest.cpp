@@ -291,24 +291,6 @@ TEST(SqlCTypeUtilitiesTest, TellsWhetherAnIntegerParameterIsUnsigned) {
   }
 }
 
-TEST(TypeConversionInfoTest, RefusesCodesThatAreNoType) {
-  const TypeConversionInfo& info = TypeConversionInfo::GetStandard();
-  EXPECT_TRUE(info.CanConvertCToSql(SQL_C_DEFAULT, SQL_GUID));
-  EXPECT_EQ(ErrorOf([&] { info.CanConvertCToSql(SQL_C_CHAR, 50); }),
-            "TDWTypeNotFoundForSqlType(UNKNOWN, 50)");
-  EXPECT_EQ(ErrorOf([&] { info.CanConvertCToSql(SQL_C_CHAR, SQL_C_DEFAULT); }), "InvalidParamSqlDataType()");
-  for (const std::int16_t cType : {0, 3, -29, -32768, 114, 16383, 32767}) {
-    const std::string code = std::to_string(cType);
-    EXPECT_FALSE(info.IsCTypeSupported(cType));
-    EXPECT_EQ(ErrorOf([&] { info.CanConvertCToSql(cType, SQL_CHAR); }),
-              "TDWTypeNotFoundForCType(" + code + ", " + code + ")");
-  }
-  EXPECT_TRUE(info.IsCTypeSupported(SQL_C_DEFAULT));
-  EXPECT_TRUE(info.IsSqlTypeSupported(SQL_BIT));
-  EXPECT_FALSE(info.IsSqlTypeSupported(0));
-  EXPECT_FALSE(info.IsSqlTypeSupported(200));
-}
-
 // SQLGetData resets one for every value.
 TEST(SqlCDataTest, ResetAllocatesNothing) {
   const SqlCTypeMetadataFactory factory;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
+#include <string_view>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
@@ -12,20 +12,18 @@
 namespace Kovra::Support::ODBCStringConverter {
 namespace {
 
-// The most of `text` that has room without splitting a character.
-std::size_t GetFittingSize(std::string_view text, std::size_t room, EncodingType encoding) {
-  if (text.size() <= room) return text.size();
-  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
-  std::size_t size = room / unitSize * unitSize;
-  const auto isInsideCharacter = [&](char after, int mask, int value) { return (after & mask) == value; };
-  if (encoding == EncodingType::Utf8) {
-    while (size > 0 && isInsideCharacter(text[size], 0xC0, 0x80)) --size;
-  } else if (encoding == EncodingType::Utf16LE && size > 0) {
-    // A high surrogate before and a low one behind the cut.
-    if (isInsideCharacter(text[size - 1], 0xFC, 0xD8) && isInsideCharacter(text[size + 1], 0xFC, 0xDC))
-      size -= 2;
+// The most characters that take no more than `room` bytes. Each has up to two code units here and takes at
+// least one byte there.
+std::u16string_view CutToFit(std::u16string_view text, std::size_t room, EncodingType encoding) {
+  std::size_t fits = 0;
+  std::size_t tooLong = std::min(text.size(), 2 * room) + 1;
+  while (tooLong - fits > 1) {
+    const std::size_t middle = fits + (tooLong - fits) / 2;
+    const std::size_t length = WideStringConverter::GetEncodedLength(text.substr(0, middle), encoding);
+    (length <= room ? fits : tooLong) = middle;
   }
-  return size;
+  const bool splitsPair = fits > 0 && fits < text.size() && (text[fits - 1] & 0xFC00) == 0xD800;
+  return text.substr(0, fits - splitsPair);
 }
 
 }  // namespace
@@ -45,39 +43,19 @@ kovra_wstring ConvertSQLCHARCharsToWString(const void* text, std::int64_t length
   return kovra_wstring(text, lengthInBytes, encoding);
 }
 
-std::size_t ConvertWStringToSQLWCHARString(const kovra_wstring& text, void* buffer, std::int64_t bufferLength,
-                                           bool lengthInBytes, bool& truncated) {
-  if (bufferLength < 0) KOVRA_THROW(ProductException(u"ICUConvErrNotRecog"));
-  const EncodingType encoding = kovra_wstring::GetDriverManagerEncoding();
+WideStringConverter::EncodedLength ConvertWStringToBuffer(const kovra_wstring& text, void* buffer,
+                                                          std::size_t capacity, EncodingType encoding) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
-  const std::size_t capacity = static_cast<std::size_t>(bufferLength) * (lengthInBytes ? 1 : unitSize);
-  truncated = !buffer || capacity < unitSize;
-  if (truncated) return 0;
+  if (capacity < unitSize) return {0, WideStringConverter::GetEncodedLength(text.GetView(), encoding)};
 
-  std::string encoded;
-  std::string_view bytes(reinterpret_cast<const char*>(text.GetConstBuffer()), text.GetLengthInBytes());
-  if (encoding != EncodingType::Utf16LE) bytes = encoded = text.GetAsString(encoding);
-
-  const std::size_t size = GetFittingSize(bytes, capacity - unitSize, encoding);
-  char* const end = std::copy_n(bytes.data(), size, static_cast<char*>(buffer));
-  std::fill_n(end, unitSize, '\0');
-  truncated = size < bytes.size();
-  return lengthInBytes ? size : size / unitSize;
-}
-
-std::size_t GetLengthAsSQLWCHARString(const kovra_wstring& text, bool inBytes) {
-  const EncodingType encoding = kovra_wstring::GetDriverManagerEncoding();
-  const std::size_t size = WideStringConverter::GetEncodedLength(text.GetView(), encoding);
-  return inBytes ? size : size / EncodingTraits::GetCodeUnitSize(encoding);
-}
-
-std::size_t GetSQLCHARToSQLWCHARMaxBufferLength(const char* text, std::int64_t length, bool inBytes,
-                                                bool includeTerminator) {
-  if (!text) KOVRA_THROW(ProductException(u"InvalidNullParam"));
-  const EncodingType encoding = kovra_wstring::GetDriverManagerEncoding();
-  const std::size_t characters = (length == kNullTerminated ? std::strlen(text) : length) + includeTerminator;
-  return characters * (inBytes ? EncodingTraits::GetMaxBytesPerCodePoint(encoding)
-                               : EncodingTraits::GetMaxCodeUnitsPerCodePoint(encoding));
+  const std::size_t room = capacity - unitSize;
+  auto length = WideStringConverter::ConvertFromWString(text.GetView(), buffer, room, encoding);
+  if (length.IsTruncated()) {
+    const std::u16string_view start = CutToFit(text.GetView(), room, encoding);
+    length.written = WideStringConverter::ConvertFromWString(start, buffer, room, encoding).written;
+  }
+  std::memset(static_cast<char*>(buffer) + length.written, 0, unitSize);
+  return length;
 }
 
 }  // namespace Kovra::Support::ODBCStringConverter

@@ -1,0 +1,39 @@
+#include <string>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/TypeConversionInfo.h"
+
+namespace Kovra::Support {
+namespace {
+
+constexpr std::int16_t kCDefault = 99;  // SQL_C_DEFAULT
+
+}  // namespace
+
+const TypeConversionInfo& TypeConversionInfo::GetStandard() {
+  static const SqlCTypeUtilities cTypes;
+  static const SqlTypeUtilities sqlTypes;
+  static const SqlConverterFactory converters;
+  static const TypeConversionInfo standard(cTypes, sqlTypes, converters);
+  return standard;
+}
+
+bool TypeConversionInfo::CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const {
+  if (cType == kCDefault) return true;
+  if (sqlType == kCDefault) KOVRA_THROW(SupportException(QK_ERR_INVALID_PARAM_SQL_DATA_TYPE));
+  if (m_sqlTypes.IsCustomType(sqlType)) return true;
+  const SqlTypeRow* sqlRow = FindSqlType(sqlType);
+  if (!sqlRow)
+    KOVRA_THROW(SupportException(QK_ERR_TDW_SQL_TYPE_NOT_FOUND,
+                                 {m_sqlTypes.GetSqlTypeName(sqlType), std::to_string(sqlType)}));
+  if (m_cTypes.IsCustomType(cType)) return m_converters.CanConvertCustomCToSql(cType, sqlRow->type);
+  const SqlCTypeRow* cRow = FindCType(cType);
+  if (!cRow)
+    KOVRA_THROW(
+        SupportException(QK_ERR_TDW_C_TYPE_NOT_FOUND, {m_cTypes.GetTypeName(cType), std::to_string(cType)}));
+  return m_converters.CanConvert(cRow->type, sqlRow->type);
+}
+
+}  // namespace Kovra::Support
