@@ -15,10 +15,10 @@ const char* GetClassName(SQLSMALLINT handleType) {
 
 HandleObject::HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log)
     : m_type(type),
-      m_handle(HandleMap::TakeHandle()),
       m_driver(driver),
       m_log(log),
-      m_diagManager(driver.GetDSIDriver().GetMessageSource()) {}
+      m_diagManager(driver.GetDSIDriver().GetMessageSource()),
+      m_handle(HandleMap::TakeHandle()) {}
 
 HandleObject::~HandleObject() { HandleMap::ReturnHandle(m_handle); }
 

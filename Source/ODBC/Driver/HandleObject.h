@@ -65,10 +65,10 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   void LogEntrance(const char* function);
 
   const SQLSMALLINT m_type;
-  const SQLHANDLE m_handle;
   Driver& m_driver;
   ILogger& m_log;
   DiagManager m_diagManager;
+  const SQLHANDLE m_handle;
 };
 
 template <class Body>
