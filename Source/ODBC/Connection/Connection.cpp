@@ -182,6 +182,7 @@ template <class T>
 std::shared_ptr<T> Connection::RemoveChild(std::vector<std::shared_ptr<T>>& children,
                                            const HandleObject& child) {
   const std::lock_guard lock(m_childrenLock);
+  m_cursorNames.erase(&child);
   const auto entry = std::ranges::find(children, &child, &std::shared_ptr<T>::get);
   if (entry == children.end()) return nullptr;
   std::shared_ptr<T> removed = std::move(*entry);
@@ -217,8 +218,6 @@ void Connection::SQLFreeHandle(HandleObject& object) {
     const auto statement = RemoveChild(m_statements, object);
     if (!statement) KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));
     statement->Close();
-    const std::lock_guard childrenLock(m_childrenLock);
-    m_cursorNames.erase(statement.get());
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
     if (!descriptor) KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"FreeImplicitAppDesc"));
@@ -251,6 +250,8 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
     KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_NAME, COMPONENT_ODBC, u"CursorNameTooLong"));
 
   const std::lock_guard lock(m_childrenLock);
+  if (std::ranges::find(m_statements, &statement, &std::shared_ptr<Statement>::get) == m_statements.end())
+    KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));  // freed meanwhile
   for (const auto& [other, otherName] : m_cursorNames) {
     if (other != &statement && otherName == name)
       KOVRA_THROW(ErrorException(DIAG_DUPLICATE_CURSOR_NAME, COMPONENT_ODBC, u"DuplicateCursorName"));
@@ -337,13 +338,13 @@ SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& val
 }
 
 void Connection::LogAttribute(const char* function, SQLINTEGER attribute) const {
-  const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
-  const StatementAttributeInfo* statementInfo = FindAttribute(AttributeTables::kStatement, attribute);
-  LogSubject(function, "Attribute",
-             info            ? info->name
-             : statementInfo ? statementInfo->name
-                             : nullptr,
-             attribute);
+  const char* name = nullptr;
+  if (const auto* own = FindAttribute(AttributeTables::kConnection, attribute)) {
+    name = own->name;
+  } else if (const auto* inherited = FindAttribute(AttributeTables::kStatement, attribute)) {
+    name = inherited->name;
+  }
+  LogSubject(function, "Attribute", name, attribute);
 }
 
 void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {

@@ -128,7 +128,7 @@ class Connection : public HandleObject, public TaskHost {
   mutable std::mutex m_childrenLock;        // guards everything below; nothing else is called under it
   std::vector<std::shared_ptr<Statement>> m_statements;
   std::vector<std::shared_ptr<Descriptor>> m_descriptors;
-  std::map<const Statement*, kovra_wstring> m_cursorNames;  // those that the application chose
+  std::map<const HandleObject*, kovra_wstring> m_cursorNames;  // those that the application chose
 };
 
 }  // namespace Kovra::ODBC
