@@ -43,7 +43,11 @@ class TestConnection : public DSIConnection {
 class TestEnvironment : public DSIEnvironment {
  public:
   using DSIEnvironment::DSIEnvironment;
-  std::unique_ptr<IConnection> CreateConnection() override { return std::make_unique<TestConnection>(*this); }
+  std::unique_ptr<IConnection> CreateConnection() override { return s_createConnection(*this); }
+
+  // Tests that need more of a connection set their own.
+  inline static std::function<std::unique_ptr<IConnection>(IEnvironment&)> s_createConnection =
+      [](IEnvironment& environment) { return std::make_unique<TestConnection>(environment); };
 };
 
 class TestDriver : public DSIDriver {
