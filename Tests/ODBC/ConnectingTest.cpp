@@ -33,6 +33,7 @@ TEST_F(Connecting, TakesTheSettingsFromStringAndDSN) {
       {"DSN=Sample;HOST=picky", "08004",
        "Connect Driver=<x> DSN=<Sample> HOST=<picky> PORT=<4711> Pwd=<s;{e}c> Uid=<scott>, Disconnect", ""},
       {"DRIVER=x;DSN=Sample;UID=u;PWD=p", "08001", "", "{[HOST]}"},
+      {"DSN=Sample;HOST=again", "08001", "", "{[HOST]}"},
       {"DSN=Host only", "28000 08001", "", "credentials {[PWD] [UID]}"},
       {"DSN=Sample;UID=", "28000 08001", "", "{[UID]}"},
       {"DSN=None", "28000 08001", "", "{[HOST] [PWD] [UID]}"},
@@ -166,6 +167,8 @@ TEST_F(Browsing, AsksAgainForWhatTheStringHadEmptyOrWrong) {
   EXPECT_EQ(Browse("UID=u"), "0  DSN=Sample;PORT=4711;UID=u;");
   SQLDisconnect(m_connection);
   EXPECT_EQ(Browse("DSN=Sample;PWD=wrong"), "99 28000 PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");
+  SQLDisconnect(m_connection);
+  EXPECT_EQ(Browse("DSN=Host only;UID=u;BAD=1"), "99 01S00 PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_ERROR);
   EXPECT_EQ(GetStates(), "08003");

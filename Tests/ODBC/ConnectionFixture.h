@@ -26,8 +26,12 @@ class TestServer : public DSI::TestConnection {
     VerifyRequiredSetting(u"UID", settings, response, false);
     VerifyRequiredSetting(u"PWD", settings, response, false);
     VerifySetting(u"MODE", settings, {u"Fast", u"Safe"}, response, DSI::DSIConnSetting::Kind::Optional, true);
-    if (settings.contains(u"PORT")) return;
-    response[u"PORT"] = {DSI::DSIConnSetting::Kind::Processed, {}, {u"4711"}};
+    if (settings.contains(u"BAD")) PostWarning(DSI::DSIException(DIAG_01S00, u"FuncNotSupported"));
+    const auto host = settings.find(u"HOST");
+    if (host != settings.end() && host->second == Variant(u"again"))
+      response[u"HOST"].kind = DSI::DSIConnSetting::Kind::Required;
+    if (!settings.contains(u"PORT"))
+      response[u"PORT"] = {DSI::DSIConnSetting::Kind::Processed, {}, {u"4711"}};
   }
 
   void Connect(const DSI::DSIConnSettingRequestMap& settings) override {
