@@ -82,19 +82,14 @@ Report ConvertNumber(const S& value, Bit& out) {
   return report;
 }
 
-// Any number as an exact one. A floating-point value is the shortest number that stands for it.
-template <class T>
-Report ConvertNumber(const T& value, TDWExactNumericType& out) {
-  if constexpr (std::floating_point<T>) {
-    if (std::isnan(value)) return MAKE_NUMERIC_OUT_OF_RANGE(2);
-    if (std::isinf(value)) return NumericOutOfRange(value < 0);
-  }
-  out = TDWExactNumericType(value);
-  return out.IsValid() ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(2);
-}
-
-// Fills the structure with the value cut to `scale` digits after the point.
+// Fills the structure with the value cut to `scale` digits after the point. A floating-point value counts as
+// the shortest number that stands for it: 0.29, not 0.28999999999999998.
 Report ConvertToNumericStruct(const TDWExactNumericType& value, std::int16_t precision, std::int16_t scale,
                               SQL_NUMERIC_STRUCT& out);
+template <std::floating_point S>
+Report ConvertToNumericStruct(S value, std::int16_t precision, std::int16_t scale, SQL_NUMERIC_STRUCT& out) {
+  if (std::isinf(value)) return NumericOutOfRange(value < 0);
+  return ConvertToNumericStruct(TDWExactNumericType(value), precision, scale, out);
+}
 
 }  // namespace Kovra::Support

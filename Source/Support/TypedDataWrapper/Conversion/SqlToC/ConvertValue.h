@@ -29,10 +29,7 @@ void PutInterval(const IntervalFields& fields, SQLINTERVAL type, SQL_INTERVAL_ST
 template <class S, class T>
 Report ConvertValue(const S& value, const SqlToCFormat& format, T& out) {
   if constexpr (std::same_as<T, SQL_NUMERIC_STRUCT>) {
-    TDWExactNumericType exact;
-    const Report report = ConvertNumber(value, exact);
-    return report.IsGood() ? ConvertToNumericStruct(exact, format.targetPrecision, format.targetScale, out)
-                           : report;
+    return ConvertToNumericStruct(value, format.targetPrecision, format.targetScale, out);
   } else if constexpr (std::same_as<T, SQL_INTERVAL_STRUCT>) {
     IntervalFields fields;
     const Report report = ConvertToInterval(value, format.targetInterval, fields);

@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+#include <sqlext.h>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::Support {
+namespace {
+
+class ConverterFactoryTest : public testing::Test, protected IWarningListener {
+ protected:
+  std::unique_ptr<ISqlToCConverter> Create(const SqlConverterFactory& factory, std::int16_t sqlType,
+                                           std::int16_t cType) {
+    return factory.CreateNewSqlToCConverter(*SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType),
+                                            SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(cType));
+  }
+
+  void PostError(const ErrorException& error) override { Note("error ", error); }
+  void PostWarning(const ErrorException& warning) override { Note("warning ", warning); }
+  void Note(const char* kind, const ErrorException& exception) {
+    m_posted = kind + std::string(exception.GetSqlState()) + " " + exception.GetMessageKey().GetAsUtf8();
+    for (const kovra_wstring& parameter : exception.GetMessageParams())
+      m_posted += " " + parameter.GetAsUtf8();
+  }
+
+  // What the diagnostics get for a report, in column 3 of row 7.
+  std::string Post(Report report, bool throwErrors = false) {
+    m_posted.clear();
+    ConversionResult::Get(report)->PostToDiagnostics(*this, 3, 7, throwErrors);
+    return m_posted;
+  }
+
+  std::string m_posted;
+};
+
+TEST_F(ConverterFactoryTest, NamesTheTypesThatDontConvert) {
+  try {
+    Create(SqlConverterFactory(), SQL_GUID, SQL_C_BIT);
+    FAIL();
+  } catch (const InvalidTypeConversionException& exception) {
+    EXPECT_EQ(exception.GetMessageKey(), u"DataConvAlgorithmNotSupported");
+    EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{u"SQL_GUID", u"SQL_C_BIT"}));
+  }
+}
+
+TEST_F(ConverterFactoryTest, AsksTheProductFirst) {
+  class Converter : public ISqlToCConverter {
+    const ConversionResult* Convert(const SqlData&, SqlCData&) override { return nullptr; }
+  };
+  class Factory : public SqlConverterFactory {
+    std::unique_ptr<ISqlToCConverter> CreateNewCustomSqlToCConverter(const SqlTypeMetadata& source,
+                                                                     const SqlCTypeMetadata&) const override {
+      return source.GetTDWType() == TDW_SQL_GUID ? std::make_unique<Converter>() : nullptr;
+    }
+  };
+  EXPECT_NE(dynamic_cast<Converter*>(Create(Factory(), SQL_GUID, SQL_C_BIT).get()), nullptr);
+  EXPECT_EQ(dynamic_cast<Converter*>(Create(Factory(), SQL_DOUBLE, SQL_C_BIT).get()), nullptr);
+}
+
+TEST_F(ConverterFactoryTest, ResultsBecomeDiagnostics) {
+  EXPECT_EQ(ConversionResult::Get({}), nullptr);
+  EXPECT_EQ(Post(MAKE_STRING_RIGHT_TRUNCATION(), true), "warning 01004 StrRightTrunc");
+  EXPECT_EQ(Post(MAKE_INTERVAL_FIELD_OVERFLOW(1)), "error 22015 IntervalFieldOverflow");
+  EXPECT_EQ(Post(MAKE_NUMERIC_OUT_OF_RANGE(0)), "error 22003 NumericValOutOfRange 3 7");
+  EXPECT_THROW(Post(MAKE_NUMERIC_OUT_OF_RANGE(0), true), ErrorException);
+  ConversionResult::Get(MAKE_NUMERIC_OUT_OF_RANGE(2))->PostToDiagnostics(*this, 0, 0, false);
+  EXPECT_EQ(m_posted, "error 22003 NumericValOutOfRange Unknown Unknown");
+}
+
+}  // namespace
+}  // namespace Kovra::Support

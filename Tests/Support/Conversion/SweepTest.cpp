@@ -1,0 +1,259 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <deque>
+#include <limits>
+#include <set>
+
+#include "Fetch.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/TypedDataWrapper/AllocationCounter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/SqlCData.h"
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+#include "Support/TypedDataWrapper/TDWExactNumericType.h"
+#include "Support/TypedDataWrapper/TDWGuid.h"
+#include "Support/TypedDataWrapper/TDWInterval.h"
+
+// Every pair of types with ordinary, extreme and NULL values and buffers of every size: nothing outside the
+// buffer is touched, text is terminated, and the value is whole or a result says what was lost.
+namespace Kovra::Support {
+namespace {
+
+template <class T>
+void AddNumbers(std::deque<Column>& columns, std::int16_t sqlType, bool isUnsigned = false) {
+  using Limits = std::numeric_limits<T>;
+  for (const T value : {T(0), T(1), T(100), Limits::min(), Limits::max(), Limits::lowest()})
+    columns.emplace_back(sqlType, value, FetchOptions{.isUnsigned = isUnsigned});
+  if constexpr (std::is_floating_point_v<T>) {
+    for (const T value :
+         {T(0.1), T(-1234567.5), T(1e-7), Limits::denorm_min(), Limits::infinity(), Limits::quiet_NaN()})
+      columns.emplace_back(sqlType, value, FetchOptions{});
+  }
+}
+
+template <class T>
+void AddIntervals(std::deque<Column>& columns, std::int16_t sqlType) {
+  T ordinary, largest, invalid;
+  for (std::size_t i = 0; i < T::kFields.size(); ++i) {
+    const bool isFraction = T::kFields[i] == IntervalField::Fraction;
+    ordinary.values[i] = isFraction ? 5 : 7;
+    largest.values[i] = isFraction ? 999'999 : i == 0 ? 999'999'999 : 11;
+    invalid.values[i] = 0xFFFFFFFF;
+  }
+  largest.isNegative = true;
+  for (const T& value : {T(), ordinary, largest, invalid})
+    columns.emplace_back(sqlType, value, FetchOptions{});
+}
+
+std::deque<Column> MakeColumns() {
+  std::deque<Column> columns;
+  const std::string_view texts[] = {"",
+                                    "0",
+                                    "-12345.678",
+                                    "1e300",
+                                    "nan",
+                                    "2020-02-29 13:45:07.123456789",
+                                    "{d '2020-02-29'}",
+                                    "3 12:30:15.5",
+                                    "INTERVAL '1-6' YEAR TO MONTH",
+                                    "{00112233-4455-6677-8899-AABBCCDDEEFF}",
+                                    "\u00e4\u00f6\u00fc\u20ac\U0001F600 and more letters than fit"};
+  for (const std::int16_t type : {SQL_CHAR, SQL_VARCHAR, SQL_LONGVARCHAR, SQL_WCHAR, SQL_WVARCHAR,
+                                  SQL_WLONGVARCHAR, SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY})
+    for (const std::string_view text : texts) columns.emplace_back(type, text, FetchOptions{});
+  for (const std::string_view text : texts) {
+    std::string wide;
+    for (const char c : text) wide += {c, '\0'};
+    columns.emplace_back(SQL_WVARCHAR, wide, FetchOptions{.encoding = EncodingType::Utf16LE});
+  }
+
+  for (const std::uint8_t bit : {0, 1, 255}) columns.emplace_back(SQL_BIT, bit, FetchOptions{});
+  AddNumbers<std::int8_t>(columns, SQL_TINYINT);
+  AddNumbers<std::uint8_t>(columns, SQL_TINYINT, true);
+  AddNumbers<std::int16_t>(columns, SQL_SMALLINT);
+  AddNumbers<std::uint16_t>(columns, SQL_SMALLINT, true);
+  AddNumbers<std::int32_t>(columns, SQL_INTEGER);
+  AddNumbers<std::uint32_t>(columns, SQL_INTEGER, true);
+  AddNumbers<std::int64_t>(columns, SQL_BIGINT);
+  AddNumbers<std::uint64_t>(columns, SQL_BIGINT, true);
+  AddNumbers<float>(columns, SQL_REAL);
+  AddNumbers<double>(columns, SQL_FLOAT);
+  AddNumbers<double>(columns, SQL_DOUBLE);
+  const std::string nines(134, '9');
+  for (const std::int16_t type : {SQL_NUMERIC, SQL_DECIMAL}) {
+    for (const std::string& text : {std::string("0.00"), std::string("-123.45"), std::string("-.05"),
+                                    std::string("1e32767"), std::string("-1e-32767"), nines, "-." + nines})
+      columns.emplace_back(type, TDWExactNumericType(text), FetchOptions{});
+    TDWExactNumericType invalid;
+    invalid.Set("x", false);
+    columns.emplace_back(type, invalid, FetchOptions{});
+  }
+
+  for (const TDWDate& date :
+       {TDWDate{2024, 2, 29}, TDWDate{-9999, 12, 31}, TDWDate{2023, 2, 29}, TDWDate{32767, 65535, 65535}})
+    columns.emplace_back(SQL_TYPE_DATE, date, FetchOptions{});
+  for (const TDWTime& time :
+       {TDWTime{}, TDWTime{23, 59, 61, 999'999'999}, TDWTime{65535, 65535, 65535, 0xFFFFFFFF}})
+    for (const int precision : {0, 3, 9})
+      columns.emplace_back(SQL_TYPE_TIME, time, FetchOptions{.columnPrecision = precision});
+  for (const TDWTimestamp& timestamp : {TDWTimestamp{}, TDWTimestamp{-9999, 12, 31, 23, 59, 61, 999'999'999},
+                                        TDWTimestamp{32767, 65535, 65535, 65535, 65535, 65535, 0xFFFFFFFF}})
+    for (const int precision : {0, 3, 9})
+      columns.emplace_back(SQL_TYPE_TIMESTAMP, timestamp, FetchOptions{.columnPrecision = precision});
+
+  for (const std::int16_t type :
+       {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH, SQL_INTERVAL_DAY, SQL_INTERVAL_HOUR, SQL_INTERVAL_MINUTE})
+    AddIntervals<TDWSingleFieldInterval>(columns, type);
+  AddIntervals<TDWSecondInterval>(columns, SQL_INTERVAL_SECOND);
+  AddIntervals<TDWYearMonthInterval>(columns, SQL_INTERVAL_YEAR_TO_MONTH);
+  AddIntervals<TDWDayHourInterval>(columns, SQL_INTERVAL_DAY_TO_HOUR);
+  AddIntervals<TDWDayMinuteInterval>(columns, SQL_INTERVAL_DAY_TO_MINUTE);
+  AddIntervals<TDWDaySecondInterval>(columns, SQL_INTERVAL_DAY_TO_SECOND);
+  AddIntervals<TDWHourMinuteInterval>(columns, SQL_INTERVAL_HOUR_TO_MINUTE);
+  AddIntervals<TDWHourSecondInterval>(columns, SQL_INTERVAL_HOUR_TO_SECOND);
+  AddIntervals<TDWMinuteSecondInterval>(columns, SQL_INTERVAL_MINUTE_TO_SECOND);
+
+  TDWGuid guid;
+  guid.Set("00112233-4455-6677-8899-AABBCCDDEEFF", false);
+  for (const TDWGuid& value : {guid, TDWGuid()}) columns.emplace_back(SQL_GUID, value, FetchOptions{});
+  return columns;
+}
+
+struct Outcome {
+  const ConversionResult* result;
+  std::size_t fullLength;
+  std::string written;  // all that the buffer can hold
+};
+
+// One column bound to one C type.
+class Binding {
+ public:
+  Binding(Column& column, const SqlCTypeRow& type)
+      : m_column(column), m_type(type), m_target(m_cTypes, type.code) {
+    if (type.code == SQL_C_WCHAR) m_target.GetMetadata().SetEncoding(EncodingType::Utf16LE);
+    m_converter = SqlConverterFactory().CreateNewSqlToCConverter(column.GetValue().GetMetadata(),
+                                                                 m_target.GetMetadata());
+  }
+
+  std::size_t GetUnitSize() const {
+    return m_type.code == SQL_C_BINARY
+               ? 1
+               : EncodingTraits::GetCodeUnitSize(m_target.GetMetadata().GetEncoding());
+  }
+
+  // The buffer starts at an odd address and has guards around it.
+  Outcome Convert(std::size_t capacity) {
+    constexpr char kGuard = '\x5A';
+    constexpr std::size_t kBefore = 5;
+    m_target.GetMetadata().SetOctetLength(capacity);
+    const std::size_t size = m_target.GetMetadata().GetBufferLength();
+    std::string memory(kBefore + size + 16, kGuard);
+    m_target.SetDataPointer(memory.data() + 2);
+    m_target.SetOffset(kBefore - 2);
+
+    const std::size_t allocations = CountAllocations();
+    const ConversionResult* result = m_converter->Convert(m_column.GetValue(), m_target);
+    EXPECT_TRUE(result != nullptr || CountAllocations() == allocations);
+    EXPECT_EQ(memory.substr(0, kBefore), std::string(kBefore, kGuard));
+    EXPECT_EQ(memory.substr(kBefore + size), std::string(16, kGuard));
+    return {result, m_target.GetConvertedLength(), memory.substr(kBefore, size)};
+  }
+
+  std::size_t Measure() {
+    m_target.ClearDataPointer();
+    m_converter->Convert(m_column.GetValue(), m_target);
+    return m_target.GetConvertedLength();
+  }
+
+  void ExpectNull() {
+    m_column.GetValue().SetNull(true);
+    const Outcome outcome = Convert(40);
+    m_column.GetValue().SetNull(false);
+    EXPECT_TRUE(m_target.IsNull());
+    EXPECT_EQ(outcome.result, nullptr);
+    EXPECT_EQ(outcome.written, std::string(outcome.written.size(), '\x5A'));
+  }
+
+ private:
+  Column& m_column;
+  const SqlCTypeRow& m_type;
+  SqlCTypeMetadataFactory m_cTypes;
+  SqlCData m_target;
+  std::unique_ptr<ISqlToCConverter> m_converter;
+};
+
+// The text before the first code unit of zero.
+std::string CutAtTerminator(const std::string& buffer, std::size_t unitSize) {
+  for (std::size_t i = 0; i + unitSize <= buffer.size(); i += unitSize)
+    if (buffer.compare(i, unitSize, std::string(unitSize, '\0')) == 0) return buffer.substr(0, i);
+  ADD_FAILURE() << "not terminated";
+  return buffer;
+}
+
+void SweepText(Binding& binding) {
+  const std::size_t unitSize = binding.GetUnitSize();
+  const Outcome whole = binding.Convert(100'000);
+  const std::string text = CutAtTerminator(whole.written, unitSize);
+  const bool hasText = whole.result == nullptr || !whole.result->IsError();
+  EXPECT_TRUE(!hasText || whole.fullLength == text.size());
+  EXPECT_EQ(binding.Measure(), whole.fullLength);
+  for (std::size_t capacity = 0; capacity <= 90; ++capacity) {
+    SCOPED_TRACE(capacity);
+    const Outcome outcome = binding.Convert(capacity);
+    EXPECT_EQ(outcome.fullLength, whole.fullLength);
+    const std::string part = capacity < unitSize ? "" : CutAtTerminator(outcome.written, unitSize);
+    if (part == text && capacity >= unitSize) {
+      EXPECT_TRUE(outcome.result == whole.result || text.empty());
+    } else if (outcome.result == nullptr) {
+      ADD_FAILURE() << "cut in silence: " << part;
+    } else {
+      EXPECT_TRUE(text.starts_with(part));
+      EXPECT_TRUE(part.empty() || !outcome.result->IsError());
+    }
+  }
+}
+
+void SweepBytes(Binding& binding) {
+  const Outcome whole = binding.Convert(1'000);
+  EXPECT_EQ(whole.result, nullptr);
+  EXPECT_EQ(binding.Measure(), whole.fullLength);
+  for (std::size_t capacity = 0; capacity <= 90; ++capacity) {
+    SCOPED_TRACE(capacity);
+    const Outcome outcome = binding.Convert(capacity);
+    EXPECT_EQ(outcome.fullLength, whole.fullLength);
+    EXPECT_EQ(outcome.result == nullptr, capacity >= whole.fullLength);
+    const std::string part = outcome.written.substr(0, whole.fullLength);
+    EXPECT_TRUE(whole.written.starts_with(part) || outcome.result->IsError());
+  }
+}
+
+TEST(SweepTest, EveryPairInBuffersOfEverySize) {
+  std::set<std::pair<TDWType, TDWType>> pairs;
+  for (Column& column : MakeColumns()) {
+    const TDWType sqlType = column.GetValue().GetMetadata().GetTDWType();
+    for (int type = TDW_C_CHAR; type <= TDW_C_GUID; ++type) {
+      const SqlCTypeRow* cType = FindCType(static_cast<TDWType>(type));
+      if (cType == nullptr || !SqlConverterFactory::CanConvert(sqlType, cType->type)) continue;
+      SCOPED_TRACE(testing::Message() << "SQL type " << sqlType << " to C type " << type);
+      pairs.emplace(sqlType, cType->type);
+      Binding binding(column, *cType);
+      binding.ExpectNull();
+      if (cType->code == SQL_C_CHAR || cType->code == SQL_C_WCHAR) {
+        SweepText(binding);
+      } else if (cType->code == SQL_C_BINARY) {
+        SweepBytes(binding);
+      } else {
+        // The buffer length of a type of fixed size doesn't count.
+        const Outcome outcome = binding.Convert(0);
+        EXPECT_EQ(outcome.written, binding.Convert(90).written);
+        EXPECT_EQ(outcome.fullLength, cType->size);
+      }
+      if (testing::Test::HasFailure()) return;
+    }
+  }
+  EXPECT_EQ(pairs.size(), 814U);
+}
+
+}  // namespace
+}  // namespace Kovra::Support
