@@ -1,22 +1,22 @@
 #include "DriverSupport/Product/DSProductHelper.h"
 
-#include <expat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <iterator>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <optional>
 
+#include "DSI/Client/DSIFileLogger.h"
+#include "DSI/Client/EtwLogger.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
+#include "Support/Tools/XmlReader.h"
 
 namespace Kovra::DriverSupport {
 namespace {
@@ -24,35 +24,30 @@ namespace {
 namespace StringUtils = Support::StringUtils;
 using Settings = std::map<std::string, std::string>;
 
-// The settings before the first fault, if the document has one.
-class DefinitionParser {
+class DefinitionReader : public Support::XmlReader {
  public:
-  static Settings Parse(const std::string& document) {
-    DefinitionParser self;
-    const std::unique_ptr<std::remove_pointer_t<XML_Parser>, void (*)(XML_Parser)> parser(
-        XML_ParserCreate(nullptr), XML_ParserFree);
-    if (!parser) throw std::bad_alloc();
-    XML_SetUserData(parser.get(), &self);
-    XML_SetElementHandler(parser.get(), StartElement, EndElement);
-    XML_SetCharacterDataHandler(parser.get(), AddText);
-    XML_Parse(parser.get(), document.data(), static_cast<int>(document.size()), true);
-    return std::move(self.m_settings);
+  // The settings before the first fault, if the document has one.
+  static Settings Read(const std::string& document) {
+    DefinitionReader reader;
+    try {
+      reader.XmlReader::Read(document);
+    } catch (const std::exception& exception) {
+      KOVRA_TRACE(1, "The product definition is broken: %s", exception.what());
+    }
+    return std::move(reader.m_settings);
   }
 
  private:
-  static void StartElement(void* self, const char* name, const char**) {
-    static_cast<DefinitionParser*>(self)->m_key = name;
-    static_cast<DefinitionParser*>(self)->m_value.clear();
+  void StartElement(const std::string& name, const char**) override {
+    m_key = name;
+    m_value.clear();
   }
-  static void AddText(void* self, const char* text, int length) {
-    static_cast<DefinitionParser*>(self)->m_value.append(text, static_cast<std::size_t>(length));
-  }
-  static void EndElement(void* self, const char*) {
-    auto& [settings, key, value] = *static_cast<DefinitionParser*>(self);
-    if (key.empty()) return;  // the end of an element with children
-    StringUtils::TrimLeft(value);
-    StringUtils::TrimRight(value);
-    settings[std::exchange(key, {})] = value;
+  void AddText(std::string_view text) override { m_value += text; }
+  void EndElement() override {
+    if (m_key.empty()) return;  // the end of an element with children
+    StringUtils::TrimLeft(m_value);
+    StringUtils::TrimRight(m_value);
+    m_settings[std::exchange(m_key, {})] = m_value;
   }
 
   Settings m_settings;
@@ -124,7 +119,7 @@ std::string GetProductSetting(const std::string& key) {
     std::ifstream file(
         Support::Platform::IsRelativePath(name) ? Support::Platform::GetModuleFolder() + name : name,
         std::ios::binary);
-    product.settings = DefinitionParser::Parse({std::istreambuf_iterator(file), {}});
+    product.settings = DefinitionReader::Read(std::string(std::istreambuf_iterator(file), {}));
   }
   const auto found = product.settings->find(key);
   return found != product.settings->end() ? found->second : std::string();
@@ -172,6 +167,15 @@ std::string GetDriverLogFileName() {
 std::string GetConnectionLogFileName(std::uint64_t number) {
   return GetProductSetting("connection-log-file-name-prefix", GetSanitizedDriverName() + "_connection_") +
          std::to_string(number) + ".log";
+}
+
+std::unique_ptr<Support::ILogger> CreateLogger(const std::string& fileName) {
+  if (Support::KovraSettingReader::GetLogType() == "ETW") return std::make_unique<DSI::EtwLogger>();
+  return std::make_unique<DSI::DSIFileLogger>(DSI::GetLogFileNamePrefix() + fileName);
+}
+
+void SetLoggerActivityId(const std::string& activityId, Support::ILogger& log) {
+  if (auto* events = dynamic_cast<DSI::EtwLogger*>(&log)) events->SetActivityId(activityId);
 }
 
 void LogProductInfo(Support::ILogger& log) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -46,6 +47,10 @@ bool IsTurkicLocale();
 std::string GetDriverLogFileName();
 std::string GetConnectionLogFileName(std::uint64_t number);
 
+// Writes that file, or events if the setting LogType is "ETW".
+std::unique_ptr<Support::ILogger> CreateLogger(const std::string& fileName);
+// Marks the events of a log, if it writes events.
+void SetLoggerActivityId(const std::string& activityId, Support::ILogger& log);
 void LogProductInfo(Support::ILogger& log);
 
 }  // namespace DSProductHelper

@@ -1,5 +1,6 @@
 #include "Halvo/API/HalvoClient.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "Halvo/API/DrillConnect.h"
@@ -72,6 +73,29 @@ void HalvoClient::DetectServer() {
     Log(m_log, LogLevel::Warning, "DetectServer", "Server does not support metadata API, using query mode.");
   Log(m_log, LogLevel::Info, "DetectServer", "Server/Client Metadata Support based on server version: %s.",
       m_hasServerMetadataSupport ? "true" : "false");
+}
+
+bool HalvoClient::IsCatalog(const Support::kovra_wstring& name) {
+  std::call_once(m_catalogsRead, [this] { m_catalogs = ReadCatalogs(); });
+  return std::ranges::any_of(m_catalogs, [&](const auto& catalog) { return name.IsEqual(catalog, false); });
+}
+
+std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs() {
+  std::vector<Support::kovra_wstring> names;
+  if (m_hasServerMetadataSupport && m_settings.isCatalogGiven) {
+    names.push_back(Support::Utf8ToWString(m_settings.catalog));
+  } else if (m_hasServerMetadataSupport) {
+    const auto catalogs = Ask<std::vector<Drill::meta::CatalogMetadata>>(
+        [this](auto... end) { m_metadata->getCatalogs("%", end...); });
+    if (catalogs) {
+      for (const auto& catalog : *catalogs) names.push_back(Support::Utf8ToWString(catalog.catalogName));
+    } else {
+      Log(m_log, LogLevel::Warning, "ReadCatalogs",
+          "Get catalog name unsuccessful, using default DRILL. (%s)", catalogs.GetErrorText().c_str());
+    }
+  }
+  if (names.empty()) names.emplace_back(u"DRILL");
+  return names;
 }
 
 DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql) {

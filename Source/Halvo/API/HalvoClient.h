@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <utility>
+#include <vector>
 
 #include "DrillClient/DrillClient.h"
 #include "Halvo/Core/HVConnectionSettings.h"
@@ -95,6 +97,8 @@ class HalvoClient {
   const ServerIdentity& GetServerIdentity() const { return m_server; }
   // Null if the server has none to offer.
   Drill::Metadata* GetMetadata() const { return m_metadata; }
+  // Whether the server has a catalog of that name. The first question asks the server.
+  bool IsCatalog(const Support::kovra_wstring& name);
   // Whether the server prepares queries and answers catalog functions. If not, both take ordinary queries.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
   // Asks the server's metadata and waits for the answer. `send` is called with what every request ends with:
@@ -107,8 +111,8 @@ class HalvoClient {
  private:
   friend RequestCloser;
 
-  void Connect();
   void DetectServer();
+  std::vector<Support::kovra_wstring> ReadCatalogs();
   void CloseStatement(Drill::QueryHandle request);
 
   Support::ILogger& m_log;
@@ -117,6 +121,8 @@ class HalvoClient {
   Drill::Metadata* m_metadata = nullptr;
   ServerIdentity m_server;
   bool m_hasServerMetadataSupport = false;
+  std::once_flag m_catalogsRead;
+  std::vector<Support::kovra_wstring> m_catalogs;
 };
 
 template <class T, class Send>

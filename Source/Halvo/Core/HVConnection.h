@@ -13,6 +13,8 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   Support::ILogger& GetDriverLog() override { return *m_log; }
   std::unique_ptr<DSI::IStatement> CreateStatement() override;
   void Disconnect() override;
+  Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql) override;
+  // AdvancedProperties may hold anything that a Drill client understands, secrets included.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
 
   // Every statement commits itself, so there is never anything to do.
@@ -23,12 +25,17 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   const HVConnectionSettings& GetSettings() const { return m_settings; }
 
  protected:
-  void HandleConnect(const DSI::DSIConnSettingRequestMap& settings) override;
-  void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& settings,
+  void HandleConnect(const DSI::DSIConnSettingRequestMap& request) override;
+  void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& request,
                                       DSI::DSIConnSettingResponseMap& response) override;
   void HandleDoReset() override;
 
  private:
+  void ReadServerAddress(const DSI::DSIConnSettingRequestMap& request);
+  void ReadCatalog(const DSI::DSIConnSettingRequestMap& request);
+  void ReadTls(const DSI::DSIConnSettingRequestMap& request);
+  void CheckDisplayTimezone();
+
   const std::unique_ptr<Support::ILogger> m_log;
   HVConnectionSettings m_settings;
   std::unique_ptr<HalvoClient> m_client;  // while connected

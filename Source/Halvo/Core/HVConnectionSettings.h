@@ -5,14 +5,15 @@
 #include <optional>
 #include <string>
 
+#include "DSI/DSIConnSetting.h"
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
 
 namespace Kovra::Halvo {
 
 enum class AuthenticationType { None, Username, Plain, Kerberos, QorvSasl };
 
-// What every connect decides anew, so that a connection handle that connects again never does it as somebody
-// else or with less protection than its settings ask for.
+// What every connect decides anew, so that a handle that connects again never does it as somebody else or
+// with less protection than its settings ask for.
 struct HVSessionSettings {
   bool usesZooKeeper = false;
   std::string zkQuorum, zkClusterId;  // with ZooKeeper
@@ -32,19 +33,22 @@ struct HVSessionSettings {
   bool useExactTlsProtocolVersion = false;
   std::string tlsProtocol;
   DriverSupport::TlsVersion minTls = DriverSupport::TlsVersion::Tls12;
-  std::string trustedCerts;
+  std::string trustedCerts;  // a file
   bool enableErrorMessageStandardization = true;
 
   std::string catalog;
   bool isCatalogGiven = false;  // by the user, not by the product
   std::string castAnyToVarchar = "true";
+  std::int32_t stringColumnLength = -1;  // characters; -1: as the server says
   std::optional<bool> getMetadataWithQueries;
   bool enableDrillClientLog = true;
   bool forceErrorTruncation = false;
   bool nonZeroNameMaxLen = false;
-  std::optional<bool> enableSimulatedTransactions;
+  bool enableSimulatedTransactions = false;
   // What the driver doesn't know goes on to the Drill client.
   std::map<std::string, std::string> customDrillProperties;
+
+  std::string identifierQuote = "`";  // as the server says
 };
 
 // The settings of a connection. The connection fills them in while it connects; its client, statements and
@@ -55,11 +59,9 @@ struct HVConnectionSettings : HVSessionSettings {
   bool castIntervalToVarchar = false;
 
   std::string includedSchemas, excludedSchemas;
-  std::int32_t handshakeTimeout = 5;  // seconds
-  std::int32_t queryTimeout = 180;    // seconds
-  bool displayInUtc = false;          // of timestamps with a time zone
+  std::int32_t handshakeTimeout = 5, queryTimeout = 180;  // seconds
+  std::string timestampTzDisplayTimezone = "local";       // or "utc"
   std::int32_t numberOfPrefetchBuffers = 5;
-  std::int32_t stringColumnLength = -1;  // -1: as the server says
   bool convertToCast = false;
   std::string customServerName, customServerVersion, customClientName;
   bool fallbackApiPrepare = false;
@@ -70,9 +72,14 @@ struct HVConnectionSettings : HVSessionSettings {
   bool useComplexTypeToJson = true;
   bool useLegacyBinaryAndCharacterRetrievalBehavior = false;
 
-  // What the server told.
-  std::string identifierQuote = "`";
-  std::string catalogPattern;  // matches a catalog and its dot in front of a table's name
+  bool DisplaysInUtc() const { return timestampTzDisplayTimezone == "utc"; }
 };
+
+// These take over the settings that are no more than a value, and leave the rest to the connection. A setting
+// that is missing changes nothing.
+void ReadGeneralSettings(const DSI::DSIConnSettingRequestMap& request, HVConnectionSettings& settings);
+void ReadTlsSettings(const DSI::DSIConnSettingRequestMap& request, HVConnectionSettings& settings);
+// `text` is "Key=value;Key=value". The first value of a key counts.
+void ReadAdvancedProperties(const std::string& text, HVConnectionSettings& settings);
 
 }  // namespace Kovra::Halvo

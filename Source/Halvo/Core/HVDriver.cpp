@@ -1,6 +1,5 @@
 #include "Halvo/Core/HVDriver.h"
 
-#include "DSI/Client/DSIFileLogger.h"
 #include "DSI/SharedSingletonManager.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/HVEnvironment.h"
@@ -12,9 +11,7 @@ namespace Kovra::Halvo {
 
 namespace DSProductHelper = DriverSupport::DSProductHelper;
 
-HVDriver::HVDriver()
-    : m_log(std::make_unique<DSI::DSIFileLogger>(DSI::GetLogFileNamePrefix() +
-                                                 DSProductHelper::GetDriverLogFileName())) {
+HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetDriverLogFileName())) {
   SetProperty(DSI::DSI_DRIVER_NAME, AttributeData(Support::Utf8ToWString(DSProductHelper::GetDriverName())));
   SetProperty(DSI::DSI_DRIVER_VER,
               AttributeData(Support::Utf8ToWString(DSProductHelper::GetDriverVersion())));

@@ -1,0 +1,147 @@
+#include "Halvo/Core/HVConnectionSettings.h"
+
+#include <algorithm>
+#include <limits>
+#include <span>
+#include <variant>
+
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using DSI::DSIConnSettingRequestMap;
+using Support::kovra_wstring;
+using Support::Variant;
+using Settings = HVConnectionSettings;
+
+struct Row {
+  const char16_t* key;
+  std::variant<std::string Settings::*, bool Settings::*, std::optional<bool> Settings::*,
+               std::int32_t Settings::*, std::uint32_t Settings::*>
+      member;
+  // A smaller number becomes `otherwise`.
+  std::int32_t least = std::numeric_limits<std::int32_t>::min(), otherwise = 0;
+};
+
+constexpr Row kGeneralSettings[] = {
+    {u"Schema", &Settings::schema},
+    {u"UseOnlySSPI", &Settings::useOnlySspi},
+    {u"UseCustomSqlToCConverter", &Settings::useCustomSqlToCConverter},
+    {u"CastIntervalToVarchar", &Settings::castIntervalToVarchar},
+};
+
+constexpr Row kTlsSettings[] = {
+    {u"DisableHostVerification", &Settings::disableHostVerification},
+    {u"DisableCertificateVerification", &Settings::disableCertificateVerification},
+    {u"UseSystemTrustStore", &Settings::useSystemTrustStore},
+    {u"UseExactTLSProtocolVersion", &Settings::useExactTlsProtocolVersion},
+    {u"TLSProtocol", &Settings::tlsProtocol},
+    {u"EnableErrorMessageStandardization", &Settings::enableErrorMessageStandardization},
+};
+
+constexpr Row kAdvancedProperties[] = {
+    {u"TimestampTZDisplayTimezone", &Settings::timestampTzDisplayTimezone},
+    {u"CastAnyToVarchar", &Settings::castAnyToVarchar},
+    {u"HandshakeTimeout", &Settings::handshakeTimeout},
+    {u"QueryTimeout", &Settings::queryTimeout},
+    {u"IncludedSchemas", &Settings::includedSchemas},
+    {u"ExcludedSchemas", &Settings::excludedSchemas},
+    {u"NumberOfPrefetchBuffers", &Settings::numberOfPrefetchBuffers, 1, 1},
+    {u"ConvertToCast", &Settings::convertToCast},
+    {u"GetMetadataWithQueries", &Settings::getMetadataWithQueries},
+    {u"FallbackAPIPrepare", &Settings::fallbackApiPrepare},
+    {u"DefaultDecimalScale", &Settings::defaultDecimalScale, 0, 10},
+    {u"CustomServerName", &Settings::customServerName},
+    {u"RemoveQryCatalog", &Settings::removeQryCatalog},
+    {u"NonZeroNameMaxLen", &Settings::nonZeroNameMaxLen},
+    {u"HeartBeatFreqSec", &Settings::heartBeatFreqSec, 0, 0},
+    {u"SaslPluginDir", &Settings::saslPluginDir},
+    {u"EnableDrillClientLog", &Settings::enableDrillClientLog},
+    {u"CustomClientName", &Settings::customClientName},
+    {u"EnableSimulatedTransactions", &Settings::enableSimulatedTransactions},
+    {u"EnforceSaslEncrypt", &Settings::enforceSaslEncrypt},
+    {u"ExceptionBufferSize", &Settings::exceptionBufferSize},
+    {u"ForceErrorTruncation", &Settings::forceErrorTruncation},
+    {u"UseComplexTypeToJson", &Settings::useComplexTypeToJson},
+    {u"UseLegacyBinaryAndCharacterRetrievalBehavior",
+     &Settings::useLegacyBinaryAndCharacterRetrievalBehavior},
+};
+// Those that the Drill client gets, too.
+constexpr Row kSharedAdvancedProperties[] = {
+    {u"StringColumnLength", &Settings::stringColumnLength, 1, -1},
+    {u"CustomServerVersion", &Settings::customServerVersion},
+};
+
+void Assign(std::string& member, const Variant& value, const Row&) { member = value.GetStringValue(); }
+void Assign(bool& member, const Variant& value, const Row&) { member = value.GetBoolValue(); }
+void Assign(std::optional<bool>& member, const Variant& value, const Row&) { member = value.GetBoolValue(); }
+void Assign(std::uint32_t& member, const Variant& value, const Row&) { member = value.GetUInt32Value(); }
+void Assign(std::int32_t& member, const Variant& value, const Row& row) {
+  const std::int32_t number = value.GetInt32Value();
+  member = number < row.least ? row.otherwise : number;
+}
+
+const Variant* Find(const DSIConnSettingRequestMap& values, const char16_t* key) {
+  const auto found = values.find(key);
+  return found != values.end() ? &found->second : nullptr;
+}
+
+void Read(std::span<const Row> rows, const DSIConnSettingRequestMap& values, Settings& settings) {
+  for (const Row& row : rows) {
+    const Variant* value = Find(values, row.key);
+    if (value) std::visit([&](auto member) { Assign(settings.*member, *value, row); }, row.member);
+  }
+}
+
+DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
+  const auto trim = [](std::string_view part) {
+    std::string trimmed(part);
+    Support::StringUtils::TrimLeft(trimmed);
+    Support::StringUtils::TrimRight(trimmed);
+    return trimmed;
+  };
+  DSIConnSettingRequestMap values;
+  for (std::size_t equals; (equals = text.find('=')) != text.npos;) {
+    const std::size_t end = std::min(text.find(';', equals), text.size());
+    values.try_emplace(Support::Utf8ToWString(trim(text.substr(0, equals))),
+                       Support::Utf8ToWString(trim(text.substr(equals + 1, end - equals - 1))));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return values;
+}
+
+}  // namespace
+
+void ReadGeneralSettings(const DSIConnSettingRequestMap& request, HVConnectionSettings& settings) {
+  Read(kGeneralSettings, request, settings);
+}
+
+void ReadTlsSettings(const DSIConnSettingRequestMap& request, HVConnectionSettings& settings) {
+  settings.isTlsEnabled = true;
+  settings.useExactTlsProtocolVersion = Find(request, u"TLSProtocol") && !Find(request, u"Min_TLS");
+  Read(kTlsSettings, request, settings);
+  DriverSupport::DSSslUtils::GetMinTlsFromProductSettings(settings.minTls);
+  if (const Variant* minTls = Find(request, u"Min_TLS"))
+    DriverSupport::DSSslUtils::ParseTlsVersion(minTls->GetStringValue(), settings.minTls);
+
+  settings.trustedCerts = Support::Platform::GetModuleFolder() + "cacerts.pem";
+  for (const char16_t* key : {u"CertFilePath", u"TrustedCerts"}) {  // the last one wins
+    const Variant* file = Find(request, key);
+    if (file && !file->GetWStringValue().IsEmpty()) settings.trustedCerts = file->GetStringValue();
+  }
+}
+
+void ReadAdvancedProperties(const std::string& text, HVConnectionSettings& settings) {
+  DSIConnSettingRequestMap values = ParseAdvancedProperties(text);
+  Read(kAdvancedProperties, values, settings);
+  Read(kSharedAdvancedProperties, values, settings);
+
+  for (const Row& row : kAdvancedProperties) values.erase(row.key);
+  if (settings.stringColumnLength < 1) values.erase(u"StringColumnLength");
+  for (const auto& [key, value] : values)
+    settings.customDrillProperties.insert_or_assign(key.GetAsUtf8(), value.GetStringValue());
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,406 @@
+#include "Halvo/Core/HVServerProperties.h"
+
+#include <sql.h>
+#include <sqlext.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <limits>
+#include <span>
+
+#include "DSI/Client/PropertyTable.h"
+#include "DSI/DSIProperties.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using namespace DSI;
+using Drill::MinorType;
+using Drill::ServerInfo;
+using Support::AttributeData;
+using enum AttributeData::Type;
+
+// What Drill servers have in common, where that differs from DSIConnection's defaults.
+constexpr PropertyDefault kDefaults[] = {
+    {DSI_CONN_CATALOG_NAME, u"Y"},
+    {DSI_CONN_CATALOG_TERM, u"catalog"},
+    {DSI_CONN_CATALOG_USAGE, UInt32, 0x1F},
+    {DSI_CONN_SCHEMA_TERM, u"schema"},
+    {DSI_CONN_SCHEMA_USAGE, UInt32, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
+    {DSI_CONN_MAX_SCHEMA_NAME_LEN, UInt16, 256},
+    {DSI_CONN_MAX_CONCURRENT_ACTIVITIES, UInt16, 1},
+    {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, UInt32, 1},
+    {DSI_CONN_IDENTIFIER_QUOTE_CHAR, u"`"},
+    {DSI_CONN_SPECIAL_CHARACTERS, u""},
+    {DSI_CONN_ALTER_TABLE, UInt32, SQL_AT_SET_COLUMN_DEFAULT},
+    {DSI_CONN_SUBQUERIES, UInt32, SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES},
+    {DSI_CONN_COLLATION_SEQ, u"UTF-8"},
+    {DSI_CONN_CONCAT_NULL_BEHAVIOR, UInt16, SQL_CB_NULL},
+    {DSI_CONN_ORDER_BY_COLUMNS_IN_SELECT, u"N"},
+    {DSI_CONN_CONVERT_FUNCTIONS, UInt32, SQL_FN_CVT_CAST},
+    {DSI_CONN_SQL92_VALUE_EXPRESSIONS, UInt32, 0xF},
+    {DSI_CONN_NUMERIC_FUNCTIONS, UInt32, 0x75FD4F},
+    {DSI_CONN_STRING_FUNCTIONS, UInt32, 0x3C79},
+    {DSI_CONN_TIMEDATE_ADD_INTERVALS, UInt32, 0x15F},
+    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, UInt32, 0x15F},
+    {DSI_CONN_TIMEDATE_FUNCTIONS, UInt32, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
+    {DSI_CONN_SQL92_DATETIME_FUNCTIONS, UInt32, 7},
+    {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, UInt32, SQL_SNVF_EXTRACT},
+    {DSI_CONN_CONVERT_BIGINT, UInt32, 0x49AD},
+    {DSI_CONN_CONVERT_INTEGER, UInt32, 0x49AD},
+    {DSI_CONN_CONVERT_VARCHAR, UInt32, 0x49AD},
+    {DSI_CONN_CONVERT_CHAR, UInt32, 0x49AC},
+    {DSI_CONN_CONVERT_DOUBLE, UInt32, 0x41AD},
+    {DSI_CONN_CONVERT_FLOAT, UInt32, 0x41AD},
+    {DSI_CONN_CONVERT_VARBINARY, UInt32, 0x41AC},
+    {DSI_CONN_CONVERT_DATE, UInt32, 0x28901},
+    {DSI_CONN_CONVERT_TIME, UInt32, 0x10901},
+    {DSI_CONN_CONVERT_TIMESTAMP, UInt32, 0x38901},
+    {DSI_CONN_CONVERT_BINARY, UInt32, 0},
+    {DSI_CONN_CONVERT_BIT, UInt32, 0},
+    {DSI_CONN_CONVERT_GUID, UInt32, 0},
+    {DSI_CONN_CONVERT_DECIMAL, UInt32, 0},
+    {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, UInt32, 0},
+    {DSI_CONN_CONVERT_INTERVAL_DAY_TIME, UInt32, 0},
+    {DSI_CONN_CONVERT_LONGVARBINARY, UInt32, 0},
+    {DSI_CONN_CONVERT_LONGVARCHAR, UInt32, 0},
+    {DSI_CONN_CONVERT_NUMERIC, UInt32, 0},
+    {DSI_CONN_CONVERT_REAL, UInt32, 0},
+    {DSI_CONN_CONVERT_SMALLINT, UInt32, 0},
+    {DSI_CONN_CONVERT_TINYINT, UInt32, 0},
+    {DSI_CONN_CONVERT_WCHAR, UInt32, 0},
+    {DSI_CONN_CONVERT_WLONGVARCHAR, UInt32, 0},
+    {DSI_CONN_CONVERT_WVARCHAR, UInt32, 0},
+    {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, UInt32, 0},
+    {DSI_CONN_PARAM_ARRAY_SELECTS, UInt32, 0},
+    {DSI_CONN_CREATE_VIEW, UInt32, 0x24},
+    {DSI_CONN_DROP_VIEW, UInt32, SQL_DV_DROP_VIEW},
+    {DSI_CONN_FORWARD_ONLY_CURSOR_ATTRIBUTES1, UInt32, 0},
+    {DSI_CONN_FORWARD_ONLY_CURSOR_ATTRIBUTES2, UInt32, 0},
+    {DSI_CONN_PROCEDURE_TERM, u""},
+    {DSI_CONN_PROCEDURES, u"N"},
+    {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
+    {DSI_CONN_IDENTIFIER_CASE, UInt16, SQL_IC_MIXED},
+    {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},
+    {DSI_CONN_MULT_RESULT_SETS, u"N"},
+    {DSI_CONN_NULL_COLLATION, UInt16, SQL_NC_HIGH},
+    {DSI_CONN_ODBC_SQL_CONFORMANCE, Int16, SQL_OSC_CORE},
+    {DSI_CONN_OUTER_JOINS, u"F"},
+    {DSI_CONN_OJ_CAPABILITIES, UInt32, 0x3F},
+    {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS, UInt32, 0x158},
+    {DSI_CONN_SERVER_NAME, u""},
+    {DSI_CONN_DBMS_NAME, u"Drill"},
+    {DSI_CONN_DBMS_VER, u"00.00.0000"},
+    {DSI_CONN_KEYWORDS, u""},
+    {DSI_CONN_MAX_STATEMENT_LEN, UInt32, 0},
+};
+
+// ---- What a server tells of itself ----
+
+struct NamedBit {
+  std::string_view name;
+  std::uint32_t bit;
+};
+
+constexpr NamedBit kNumericFunctions[] = {
+    {"ABS", SQL_FN_NUM_ABS},     {"ACOS", SQL_FN_NUM_ACOS},       {"ASIN", SQL_FN_NUM_ASIN},
+    {"ATAN", SQL_FN_NUM_ATAN},   {"ATAN2", SQL_FN_NUM_ATAN2},     {"CEILING", SQL_FN_NUM_CEILING},
+    {"COS", SQL_FN_NUM_COS},     {"COT", SQL_FN_NUM_COT},         {"DEGREES", SQL_FN_NUM_DEGREES},
+    {"EXP", SQL_FN_NUM_EXP},     {"FLOOR", SQL_FN_NUM_FLOOR},     {"LOG", SQL_FN_NUM_LOG},
+    {"LOG10", SQL_FN_NUM_LOG10}, {"MOD", SQL_FN_NUM_MOD},         {"PI", SQL_FN_NUM_PI},
+    {"POWER", SQL_FN_NUM_POWER}, {"RADIANS", SQL_FN_NUM_RADIANS}, {"RAND", SQL_FN_NUM_RAND},
+    {"ROUND", SQL_FN_NUM_ROUND}, {"SIGN", SQL_FN_NUM_SIGN},       {"SIN", SQL_FN_NUM_SIN},
+    {"SQRT", SQL_FN_NUM_SQRT},   {"TAN", SQL_FN_NUM_TAN},         {"TRUNCATE", SQL_FN_NUM_TRUNCATE},
+};
+constexpr NamedBit kStringFunctions[] = {
+    {"ASCII", SQL_FN_STR_ASCII},
+    {"BIT_LENGTH", SQL_FN_STR_BIT_LENGTH},
+    {"LENGTH", SQL_FN_STR_LENGTH},
+    {"CHAR", SQL_FN_STR_CHAR},
+    {"CHAR_LENGTH", SQL_FN_STR_CHAR_LENGTH},
+    {"CONCAT", SQL_FN_STR_CONCAT},
+    {"DIFFERENCE", SQL_FN_STR_DIFFERENCE},
+    {"INSERT", SQL_FN_STR_INSERT},
+    {"LCASE", SQL_FN_STR_LCASE},
+    {"LEFT", SQL_FN_STR_LEFT},
+    {"LOCATE", SQL_FN_STR_LOCATE},
+    {"LOCATE_2", SQL_FN_STR_LOCATE_2},
+    {"LTRIM", SQL_FN_STR_LTRIM},
+    {"OCTET_LENGTH", SQL_FN_STR_OCTET_LENGTH},
+    {"POSITION", SQL_FN_STR_POSITION},
+    {"REPEAT", SQL_FN_STR_REPEAT},
+    {"REPLACE", SQL_FN_STR_REPLACE},
+    {"RIGHT", SQL_FN_STR_RIGHT},
+    {"RTRIM", SQL_FN_STR_RTRIM},
+    {"SOUNDEX", SQL_FN_STR_SOUNDEX},
+    {"SPACE", SQL_FN_STR_SPACE},
+    {"SUBSTRING", SQL_FN_STR_SUBSTRING},
+    {"UCASE", SQL_FN_STR_UCASE},
+};
+constexpr NamedBit kTimeDateFunctions[] = {
+    {"DATE", SQL_FN_TD_CURRENT_DATE},
+    {"TIME", SQL_FN_TD_CURRENT_TIME},
+    {"TIMESTAMP", SQL_FN_TD_CURRENT_TIMESTAMP},
+    {"CURDATE", SQL_FN_TD_CURDATE},
+    {"CURTIME", SQL_FN_TD_CURTIME},
+    {"DAYNAME", SQL_FN_TD_DAYNAME},
+    {"DAYOFMONTH", SQL_FN_TD_DAYOFMONTH},
+    {"DAYOFWEEK", SQL_FN_TD_DAYOFWEEK},
+    {"DAYOFYEAR", SQL_FN_TD_DAYOFYEAR},
+    {"EXTRACT", SQL_FN_TD_EXTRACT},
+    {"HOUR", SQL_FN_TD_HOUR},
+    {"MINUTE", SQL_FN_TD_MINUTE},
+    {"MONTH", SQL_FN_TD_MONTH},
+    {"MONTHNAME", SQL_FN_TD_MONTHNAME},
+    {"NOW", SQL_FN_TD_NOW},
+    {"QUARTER", SQL_FN_TD_QUARTER},
+    {"SECOND", SQL_FN_TD_SECOND},
+    {"TIMESTAMPADD", SQL_FN_TD_TIMESTAMPADD},
+    {"TIMESTAMPDIFF", SQL_FN_TD_TIMESTAMPDIFF},
+    {"WEEK", SQL_FN_TD_WEEK},
+    {"YEAR", SQL_FN_TD_YEAR},
+};
+constexpr NamedBit kSystemFunctions[] = {
+    {"USER", SQL_FN_SYS_USERNAME},
+    {"DATABASE", SQL_FN_SYS_DBNAME},
+    {"IFNULL", SQL_FN_SYS_IFNULL},
+};
+
+struct ConversionTarget {
+  MinorType type;
+  std::uint32_t bit;
+};
+constexpr ConversionTarget kConversionTargets[] = {
+    {MinorType::TINYINT, SQL_CVT_TINYINT},
+    {MinorType::SMALLINT, SQL_CVT_SMALLINT},
+    {MinorType::INT, SQL_CVT_INTEGER},
+    {MinorType::BIGINT, SQL_CVT_BIGINT},
+    {MinorType::DECIMAL9, SQL_CVT_DECIMAL},
+    {MinorType::DECIMAL18, SQL_CVT_DECIMAL},
+    {MinorType::DECIMAL28SPARSE, SQL_CVT_DECIMAL},
+    {MinorType::DECIMAL38SPARSE, SQL_CVT_DECIMAL},
+    {MinorType::VARDECIMAL, SQL_CVT_DECIMAL},
+    {MinorType::DATE, SQL_CVT_DATE},
+    {MinorType::TIME, SQL_CVT_TIME},
+    {MinorType::TIMESTAMP, SQL_CVT_TIMESTAMP},
+    {MinorType::FLOAT4, SQL_CVT_FLOAT},
+    {MinorType::FLOAT8, SQL_CVT_DOUBLE},
+    {MinorType::BIT, SQL_CVT_BIT},
+    {MinorType::FIXEDCHAR, SQL_CVT_CHAR},
+    {MinorType::FIXED16CHAR, SQL_CVT_WCHAR},
+    {MinorType::FIXEDBINARY, SQL_CVT_BINARY},
+    {MinorType::VARCHAR, SQL_CVT_VARCHAR},
+    {MinorType::VAR16CHAR, SQL_CVT_WVARCHAR},
+    {MinorType::VARBINARY, SQL_CVT_VARBINARY},
+    {MinorType::INTERVALYEAR, SQL_CVT_INTERVAL_YEAR_MONTH},
+    {MinorType::INTERVALDAY, SQL_CVT_INTERVAL_DAY_TIME},
+};
+
+// Each of these functions makes the value of one property. Which, and from what, is said in the table below.
+
+template <auto Text>
+AttributeData GetText(const Drill::Metadata& server) {
+  return AttributeData(Support::Utf8ToWString(server.getServerInfo().*Text));
+}
+
+template <bool ServerInfo::*Flag, char16_t Yes = u'Y', char16_t No = u'N'>
+AttributeData GetYesNo(const Drill::Metadata& server) {
+  return AttributeData(Support::kovra_wstring(std::u16string(1, server.getServerInfo().*Flag ? Yes : No)));
+}
+
+// ODBC's number for a code of the client library: the one at that place, or `Otherwise`.
+template <auto Code, std::uint16_t Otherwise, std::uint16_t... Numbers>
+AttributeData GetCode(const Drill::Metadata& server) {
+  static constexpr std::uint16_t kNumbers[] = {Numbers...};
+  const auto code = static_cast<std::size_t>(server.getServerInfo().*Code);
+  return AttributeData(code < std::size(kNumbers) ? kNumbers[code] : Otherwise);
+}
+
+template <std::uint32_t ServerInfo::*Limit>
+AttributeData GetLimit(const Drill::Metadata& server) {
+  return AttributeData(server.getServerInfo().*Limit);
+}
+template <std::uint32_t ServerInfo::*Limit>
+AttributeData GetShortLimit(const Drill::Metadata& server) {
+  return AttributeData(static_cast<std::uint16_t>(
+      std::min<std::uint32_t>(server.getServerInfo().*Limit, std::numeric_limits<std::uint16_t>::max())));
+}
+
+template <std::uint32_t ServerInfo::*Flags>
+AttributeData GetFlags(const Drill::Metadata& server) {
+  return AttributeData(server.getServerInfo().*Flags >> 1);
+}
+
+template <auto Names, const auto& Functions>
+AttributeData GetFunctions(const Drill::Metadata& server) {
+  std::uint32_t mask = 0;
+  for (const std::string& name : server.getServerInfo().*Names) {
+    const NamedBit* row = std::ranges::find(Functions, name, &NamedBit::name);
+    if (row != std::end(Functions)) mask |= row->bit;
+  }
+  return AttributeData(mask);
+}
+
+template <MinorType Source, std::uint32_t Always = 0>
+AttributeData GetConversions(const Drill::Metadata& server) {
+  std::uint32_t mask = Always;
+  for (const ConversionTarget& target : kConversionTargets) {
+    if (server.isConvertSupported(Source, target.type)) mask |= target.bit;
+  }
+  return AttributeData(mask);
+}
+
+AttributeData GetGroupBy(const Drill::Metadata& server) {
+  if (server.getServerInfo().collation == Drill::CollationSupport::GroupBy)
+    return AttributeData(std::uint16_t{SQL_GB_COLLATE});
+  return GetCode<&ServerInfo::groupBy, SQL_GB_NOT_SUPPORTED, SQL_GB_NOT_SUPPORTED,
+                 SQL_GB_GROUP_BY_EQUALS_SELECT, SQL_GB_GROUP_BY_CONTAINS_SELECT, SQL_GB_NO_RELATION>(server);
+}
+
+AttributeData GetKeywords(const Drill::Metadata& server) {
+  std::string keywords;
+  for (const std::string& word : server.getServerInfo().sqlKeywords) {
+    if (!keywords.empty()) keywords += ',';
+    keywords += word;
+  }
+  return AttributeData(Support::Utf8ToWString(keywords));
+}
+
+AttributeData GetSubqueries(const Drill::Metadata& server) {
+  static constexpr std::uint32_t kBits[] = {SQL_SQ_CORRELATED_SUBQUERIES, SQL_SQ_COMPARISON, SQL_SQ_EXISTS,
+                                            SQL_SQ_IN, SQL_SQ_QUANTIFIED};
+  std::uint32_t mask = 0;
+  for (std::size_t i = 0; i < std::size(kBits); ++i) {
+    if (server.getServerInfo().subqueries & (2u << i)) mask |= kBits[i];
+  }
+  return AttributeData(mask);
+}
+
+AttributeData GetDefaultIsolation(const Drill::Metadata& server) {
+  return AttributeData(
+      static_cast<std::uint32_t>(server.getServerInfo().transactions ? SQL_TXN_READ_UNCOMMITTED : 0));
+}
+
+struct ServerProperty {
+  ConnectionProperty id;
+  AttributeData (*get)(const Drill::Metadata&);
+};
+
+constexpr ServerProperty kServerProperties[] = {
+    {DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>},
+    {DSI_CONN_ACCESSIBLE_TABLES, GetYesNo<&ServerInfo::allTablesSelectable>},
+    {DSI_CONN_CATALOG_LOCATION, GetCode<&ServerInfo::catalogAtStart, SQL_CL_START, SQL_CL_END, SQL_CL_START>},
+    {DSI_CONN_CATALOG_NAME_SEPARATOR, GetText<&ServerInfo::catalogSeparator>},
+    {DSI_CONN_CATALOG_TERM, GetText<&ServerInfo::catalogTerm>},
+    {DSI_CONN_COLUMN_ALIAS, GetYesNo<&ServerInfo::columnAliasing>},
+    {DSI_CONN_CONCAT_NULL_BEHAVIOR,
+     GetCode<&ServerInfo::nullPlusNonNullIsNull, SQL_CB_NULL, SQL_CB_NON_NULL, SQL_CB_NULL>},
+    {DSI_CONN_CONVERT_BIGINT, GetConversions<MinorType::BIGINT>},
+    {DSI_CONN_CONVERT_BINARY, GetConversions<MinorType::FIXEDBINARY>},
+    {DSI_CONN_CONVERT_BIT, GetConversions<MinorType::BIT>},
+    {DSI_CONN_CONVERT_CHAR, GetConversions<MinorType::FIXEDCHAR>},
+    {DSI_CONN_CONVERT_DATE, GetConversions<MinorType::DATE>},
+    {DSI_CONN_CONVERT_DECIMAL, GetConversions<MinorType::DECIMAL9>},
+    {DSI_CONN_CONVERT_DOUBLE, GetConversions<MinorType::FLOAT8>},
+    {DSI_CONN_CONVERT_REAL, GetConversions<MinorType::FLOAT4, SQL_CVT_REAL>},
+    {DSI_CONN_CONVERT_FLOAT, GetConversions<MinorType::FLOAT4>},
+    {DSI_CONN_CONVERT_INTEGER, GetConversions<MinorType::INT>},
+    {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, GetConversions<MinorType::INTERVALYEAR>},
+    {DSI_CONN_CONVERT_INTERVAL_DAY_TIME, GetConversions<MinorType::INTERVALDAY>},
+    {DSI_CONN_CONVERT_SMALLINT, GetConversions<MinorType::SMALLINT>},
+    {DSI_CONN_CONVERT_TIME, GetConversions<MinorType::TIME>},
+    {DSI_CONN_CONVERT_TIMESTAMP, GetConversions<MinorType::TIMESTAMP>},
+    {DSI_CONN_CONVERT_TINYINT, GetConversions<MinorType::TINYINT>},
+    {DSI_CONN_CONVERT_VARBINARY, GetConversions<MinorType::VARBINARY>},
+    {DSI_CONN_CONVERT_VARCHAR, GetConversions<MinorType::VARCHAR>},
+    {DSI_CONN_CONVERT_WCHAR, GetConversions<MinorType::FIXED16CHAR>},
+    {DSI_CONN_CONVERT_WVARCHAR, GetConversions<MinorType::VAR16CHAR>},
+    {DSI_CONN_CORRELATION_NAME, GetCode<&ServerInfo::correlationNames, SQL_CN_ANY, SQL_CN_ANY, SQL_CN_NONE,
+                                        SQL_CN_DIFFERENT, SQL_CN_ANY>},
+    {DSI_CONN_DATA_SOURCE_READ_ONLY, GetYesNo<&ServerInfo::readOnly>},
+    {DSI_CONN_DATETIME_LITERALS, GetFlags<&ServerInfo::dateTimeLiterals>},
+    {DSI_CONN_GROUP_BY, GetGroupBy},
+    {DSI_CONN_IDENTIFIER_CASE, GetCode<&ServerInfo::identifierCase, SQL_IC_MIXED, SQL_IC_LOWER, SQL_IC_MIXED,
+                                       SQL_IC_UPPER, SQL_IC_SENSITIVE>},
+    {DSI_CONN_KEYWORDS, GetKeywords},
+    {DSI_CONN_LIKE_ESCAPE_CLAUSE, GetYesNo<&ServerInfo::likeEscapeClause>},
+    {DSI_CONN_MAX_BINARY_LITERAL_LEN, GetLimit<&ServerInfo::maxBinaryLiteralLength>},
+    {DSI_CONN_MAX_CATALOG_NAME_LEN, GetShortLimit<&ServerInfo::maxCatalogNameLength>},
+    {DSI_CONN_MAX_CHAR_LITERAL_LEN, GetLimit<&ServerInfo::maxCharLiteralLength>},
+    {DSI_CONN_MAX_COLUMN_NAME_LEN, GetShortLimit<&ServerInfo::maxColumnNameLength>},
+    {DSI_CONN_MAX_COLUMNS_IN_GROUP_BY, GetShortLimit<&ServerInfo::maxColumnsInGroupBy>},
+    {DSI_CONN_MAX_COLUMNS_IN_ORDER_BY, GetShortLimit<&ServerInfo::maxColumnsInOrderBy>},
+    {DSI_CONN_MAX_COLUMNS_IN_SELECT, GetShortLimit<&ServerInfo::maxColumnsInSelect>},
+    {DSI_CONN_MAX_CURSOR_NAME_LEN, GetShortLimit<&ServerInfo::maxCursorNameLength>},
+    {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, GetLimit<&ServerInfo::maxStatements>},
+    {DSI_CONN_MAX_ROW_SIZE, GetLimit<&ServerInfo::maxRowSize>},
+    {DSI_CONN_MAX_ROW_SIZE_INCLUDES_LONG, GetYesNo<&ServerInfo::rowSizeIncludesLongData>},
+    {DSI_CONN_MAX_SCHEMA_NAME_LEN, GetShortLimit<&ServerInfo::maxSchemaNameLength>},
+    {DSI_CONN_MAX_STATEMENT_LEN, GetLimit<&ServerInfo::maxStatementLength>},
+    {DSI_CONN_MAX_TABLE_NAME_LEN, GetShortLimit<&ServerInfo::maxTableNameLength>},
+    {DSI_CONN_MAX_TABLES_IN_SELECT, GetShortLimit<&ServerInfo::maxTablesInSelect>},
+    {DSI_CONN_MAX_USER_NAME_LEN, GetShortLimit<&ServerInfo::maxUserNameLength>},
+    {DSI_CONN_NULL_COLLATION,
+     GetCode<&ServerInfo::nullCollation, SQL_NC_LOW, SQL_NC_START, SQL_NC_END, SQL_NC_HIGH, SQL_NC_LOW>},
+    {DSI_CONN_NUMERIC_FUNCTIONS, GetFunctions<&ServerInfo::numericFunctions, kNumericFunctions>},
+    {DSI_CONN_OJ_CAPABILITIES, GetFlags<&ServerInfo::outerJoins>},
+    {DSI_CONN_ORDER_BY_COLUMNS_IN_SELECT, GetYesNo<&ServerInfo::unrelatedOrderByColumns, u'N', u'Y'>},
+    {DSI_CONN_QUOTED_IDENTIFIER_CASE,
+     GetCode<&ServerInfo::quotedIdentifierCase, SQL_IC_SENSITIVE, SQL_IC_LOWER, SQL_IC_MIXED, SQL_IC_UPPER>},
+    {DSI_CONN_SCHEMA_TERM, GetText<&ServerInfo::schemaTerm>},
+    {DSI_CONN_SEARCH_PATTERN_ESCAPE, GetText<&ServerInfo::searchEscape>},
+    {DSI_CONN_SPECIAL_CHARACTERS, GetText<&ServerInfo::specialCharacters>},
+    {DSI_CONN_STRING_FUNCTIONS, GetFunctions<&ServerInfo::stringFunctions, kStringFunctions>},
+    {DSI_CONN_SUBQUERIES, GetSubqueries},
+    {DSI_CONN_SYSTEM_FUNCTIONS, GetFunctions<&ServerInfo::systemFunctions, kSystemFunctions>},
+    {DSI_CONN_TABLE_TERM, GetText<&ServerInfo::tableTerm>},
+    {DSI_CONN_TIMEDATE_FUNCTIONS, GetFunctions<&ServerInfo::dateTimeFunctions, kTimeDateFunctions>},
+    {DSI_CONN_TXN_CAPABLE, GetCode<&ServerInfo::transactions, SQL_TC_NONE, SQL_TC_NONE, SQL_TC_ALL>},
+    {DSI_CONN_DEFAULT_TXN_ISOLATION, GetDefaultIsolation},
+    {DSI_CONN_UNION, GetFlags<&ServerInfo::unions>},
+};
+
+void SetNameAndVersion(IConnection& connection, const HalvoClient& client) {
+  const ServerIdentity& server = client.GetServerIdentity();
+  char version[40];
+  std::snprintf(version, sizeof version, "%02u.%02u.%04u", server.majorVersion, server.minorVersion,
+                server.patchVersion);
+  connection.SetProperty(DSI_CONN_SERVER_NAME, AttributeData(Support::Utf8ToWString(server.name)));
+  connection.SetProperty(DSI_CONN_DBMS_VER, AttributeData(Support::Utf8ToWString(version)));
+  if (server.IsDremio())
+    connection.SetProperty(DSI_CONN_DBMS_NAME, AttributeData(Support::kovra_wstring(u"Dremio")));
+
+  const ServerInfo& info = client.GetMetadata()->getServerInfo();
+  if (server.IsDremio() || (info.majorVersion <= 1 && info.minorVersion < 15)) {
+    // Without fractions of seconds.
+    connection.SetProperty(DSI_CONN_TIMEDATE_ADD_INTERVALS, AttributeData(0x15Eu));
+    connection.SetProperty(DSI_CONN_TIMEDATE_DIFF_INTERVALS, AttributeData(0x15Eu));
+  }
+}
+
+}  // namespace
+
+void SetServerProperties(IConnection& connection, const HVConnectionSettings& settings,
+                         const HalvoClient& client) {
+  for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
+  connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(Support::Utf8ToWString(settings.catalog)));
+
+  if (client.HasServerMetadataSupport()) {
+    SetNameAndVersion(connection, client);
+    for (const ServerProperty& row : kServerProperties)
+      connection.SetProperty(row.id, row.get(*client.GetMetadata()));
+  } else {
+    connection.SetProperty(DSI_CONN_DEFAULT_TXN_ISOLATION, AttributeData(0u));
+    connection.SetProperty(DSI_CONN_CATALOG_USAGE, AttributeData(0u));
+  }
+
+  if (settings.nonZeroNameMaxLen) {
+    for (const ConnectionProperty id : {DSI_CONN_MAX_CATALOG_NAME_LEN, DSI_CONN_MAX_SCHEMA_NAME_LEN,
+                                        DSI_CONN_MAX_TABLE_NAME_LEN, DSI_CONN_MAX_COLUMN_NAME_LEN})
+      connection.SetProperty(id, AttributeData(std::uint16_t{255}));
+  }
+  if (settings.enableSimulatedTransactions)
+    connection.SetProperty(DSI_CONN_TXN_CAPABLE, AttributeData(std::uint16_t{SQL_TC_ALL}));
+}
+
+}  // namespace Kovra::Halvo
