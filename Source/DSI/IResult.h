@@ -25,8 +25,6 @@ class IResult {
  public:
   enum class Type { RowCount = 0, ResultSet = 1 };
 
-  static constexpr std::int64_t kWholeValue = -1;
-
   virtual ~IResult() = default;
 
   virtual Type GetResultType() const = 0;
@@ -40,10 +38,9 @@ class IResult {
   virtual std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const = 0;
   // Goes to the next row; false after the last one. A new or closed cursor stands before the first.
   virtual bool Move() = 0;
-  // Puts the current row's value, from byte `offset` on and at most `maxSize` bytes of it, into `target`.
-  // True when there is more. Columns count from 0.
-  virtual bool RetrieveData(std::uint16_t column, Support::SqlData& target, std::size_t offset = 0,
-                            std::int64_t maxSize = kWholeValue) = 0;
+  // Puts the current row's value into `target`, which isn't NULL when it comes. Columns count from 0. Text and
+  // bytes are attached, not copied, if the column's type says so; they then stay until the next Move.
+  virtual void RetrieveData(std::uint16_t column, Support::SqlData& target) = 0;
   // Tells which columns will be read; may save the others' transport.
   virtual void SetDataNeeded(std::uint16_t column, bool needed) = 0;
   virtual void CloseCursor() = 0;

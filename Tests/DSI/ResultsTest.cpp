@@ -26,7 +26,7 @@ class TestResultSet : public DSISimpleResultSet {
   }
   std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
   bool Move() override { return false; }
-  bool RetrieveData(std::uint16_t, Support::SqlData&, std::size_t, std::int64_t) override { return false; }
+  void RetrieveData(std::uint16_t, Support::SqlData&) override {}
   void CloseCursor() override {}
 
  private:

@@ -105,7 +105,7 @@ TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
     const DSI::TaggedName& GetStatementTypeTag() const override { return m_tag; }
     std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return nullptr; }
     bool Move() override { return false; }
-    bool RetrieveData(std::uint16_t, SqlData&, std::size_t, std::int64_t) override { return false; }
+    void RetrieveData(std::uint16_t, SqlData&) override {}
     void SetDataNeeded(std::uint16_t, bool) override {}
     void CloseCursor() override {}
     DSI::TaggedName m_tag{SQL_DIAG_INSERT, u"INSERT"};

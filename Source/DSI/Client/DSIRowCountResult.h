@@ -16,7 +16,7 @@ class DSIRowCountResult : public IResult {
 
   // There are no rows to work on: each of these throws.
   bool Move() override { ThrowNoRows(); }
-  bool RetrieveData(std::uint16_t, Support::SqlData&, std::size_t, std::int64_t) override { ThrowNoRows(); }
+  void RetrieveData(std::uint16_t, Support::SqlData&) override { ThrowNoRows(); }
   void SetDataNeeded(std::uint16_t, bool) override { ThrowNoRows(); }
   void CloseCursor() override { ThrowNoRows(); }
 
