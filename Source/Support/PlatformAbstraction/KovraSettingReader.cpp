@@ -8,6 +8,7 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
+#include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/PlatformAbstraction/Threading/CriticalSection.h"
 #include "Support/Tools/NeverDestroyed.h"
@@ -42,6 +43,9 @@ void State::Load() {
                                                    "SOFTWARE\\" + registryKeyPath + '\\' + section);
   settings = std::move(loaded);
   isLoaded = true;
+
+  const auto disabled = settings.find(u"DisableOptimizedEncodingConverter");
+  StreamConverterFactory::SetUseOptimized(disabled == settings.end() || !disabled->second.GetBoolValue());
 
   for (const auto& [listener, key] : std::vector(registrations)) {
     const std::string value = Find(key);

@@ -3,6 +3,7 @@
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
+#include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "TemporaryFolder.h"
@@ -187,6 +188,23 @@ TEST_F(SettingsTest, Encodings) {
   }
   setenv("KOVRA_APP_ANSI_ENCODING", "", 1);
   EXPECT_EQ(KovraSettingReader::GetAppCharEncoding(), EncodingType::None);
+}
+
+TEST_F(SettingsTest, StreamsCanBeLeftToIcu) {
+  const auto convertBrokenText = [] {
+    const auto converter =
+        StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, EncodingType::Utf16LE, false);
+    char16_t buffer[4];
+    converter->SetSource("\xC0", 1);
+    converter->SetTarget(buffer, sizeof buffer);
+    return converter->Convert(true);
+  };
+  Load("[Driver]\nDisableOptimizedEncodingConverter=true\n");
+  ReadSetting("Any");
+  EXPECT_EQ(convertBrokenText(), 2);  // substituted
+  Load("[Driver]\n");
+  ReadSetting("Any");
+  EXPECT_THROW(convertBrokenText(), ProductException);
 }
 
 TEST_F(SettingsTest, ListenersHearWhatWasLoaded) {
