@@ -1,4 +1,5 @@
-// UTF-8 to UTF-16 and back, beside ICU's converter doing the same with a converter that is already open.
+// UTF-8 to UTF-16 and back, beside ICU's converter, which is kept open. A megabyte of text, once as a single
+// value and once as a column of short ones.
 
 #include <benchmark/benchmark.h>
 #include <unicode/ucnv.h>
@@ -16,107 +17,101 @@
 namespace Kovra::Support {
 namespace {
 
-// Words, in a random order so that the processor can't learn the text by heart.
+// Words, which come in a random order: the processor would learn a repeated text by heart.
 struct Sample {
   const char* name;
-  std::string_view words;
+  const char* words;
 };
 
 constexpr Sample kSamples[] = {
-    {"ascii", "order 4711 customer of the price 12.50 and Miller street 2026-03-01 delivered in SELECT name"},
-    {"french", "élève café à la fenêtre où ça sent déjà l'été de Noël garçon les prix du marché sont élevés et tôt"},
-    {"russian", "съешь же ещё этих мягких французских булок да выпей чаю в Москве улица 12 и дом на реке"},
-    {"chinese", "人人生而自由, 在尊严和权利上 一律平等。 他们赋有理性和良心, 并应以 兄弟关系的精神 相对待。 北京市 12"},
-    {"emoji", "😀😃😄 😁😆😅🤣 😂🙂 🙃😉😊😇 🥰😍"},
-    {"mixed", "Order 42: 3 × Käse 12,50 € für Ольга (東京) 😀 ok and Łódź naïve 北京 price"},
+    {"English",
+     "order 4711 customer of the price 12.50 and Miller street 2026-03-01 delivered in SELECT name"},
+    {"French",
+     "élève café à la fenêtre où ça sent déjà l'été de Noël garçon les prix du marché sont élevés et tôt"},
+    {"Russian", "съешь же ещё этих мягких французских булок да выпей чаю в Москве улица 12 и дом на реке"},
+    {"Chinese",
+     "人人生而自由, 在尊严和权利上 一律平等。 他们赋有理性和良心, 并应以 兄弟关系的精神 相对待。 北京市 12"},
+    {"Emoji", "😀😃😄 😁😆😅🤣 😂🙂 🙃😉😊😇 🥰😍"},
+    {"Mixed", "Order 42: 3 × Käse 12,50 € für Ольга (東京) 😀 ok and Łódź naïve 北京 price"},
 };
 
-std::string MakeText(const Sample& sample, std::size_t size) {
-  std::istringstream words{std::string(sample.words)};
-  const std::vector<std::string> list{std::istream_iterator<std::string>(words), {}};
+constexpr std::size_t kSize = 1 << 20;
+
+std::vector<std::string> MakeValues(const Sample& sample, std::size_t valueSize) {
+  std::istringstream stream(sample.words);
+  const std::vector<std::string> words{std::istream_iterator<std::string>(stream), {}};
   std::mt19937 random(1);
-  std::string result;
-  while (result.size() < size) result += list[random() % list.size()] + ' ';
-  return result;
-}
-
-void SetFigures(benchmark::State& state, std::size_t bytes) {
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * bytes));
-}
-
-void ToUtf16(benchmark::State& state, const Sample& sample, std::size_t size) {
-  const std::string text = MakeText(sample, size);
-  std::vector<unsigned char> buffer(text.size() * 2);
-  const Transcoder transcode = GetTranscoder(EncodingType::Utf8, EncodingType::Utf16LE);
-  for (auto _ : state) {
-    const auto* start = reinterpret_cast<const unsigned char*>(text.data());
-    SourceBytes source{start, start + text.size()};
-    TargetBytes target{buffer.data(), buffer.data() + buffer.size()};
-    benchmark::DoNotOptimize(transcode(source, target));
-    benchmark::ClobberMemory();
+  std::vector<std::string> values(1);
+  for (std::size_t size = 0; size < kSize;) {
+    if (values.back().size() >= valueSize) values.emplace_back();
+    const std::string word = words[random() % words.size()] + ' ';
+    values.back() += word;
+    size += word.size();
   }
-  SetFigures(state, text.size());
+  return values;
 }
 
-void ToUtf16Icu(benchmark::State& state, const Sample& sample, std::size_t size) {
-  const std::string text = MakeText(sample, size);
-  std::vector<char16_t> buffer(text.size());
+// Each direction is done by a transcoder and by ICU, from and to memory that is there already.
+
+template <EncodingType kFrom, EncodingType kTo>
+struct OurConversion {
+  Transcoder transcode = GetTranscoder(kFrom, kTo);
+
+  void operator()(const void* text, std::size_t size, void* buffer, std::size_t capacity) const {
+    const auto* const from = static_cast<const unsigned char*>(text);
+    auto* const to = static_cast<unsigned char*>(buffer);
+    SourceBytes source{from, from + size};
+    TargetBytes target{to, to + capacity};
+    if (transcode(source, target) != TranscodeResult::Done) std::abort();
+  }
+};
+
+template <class From, class To, auto kConvert>
+struct IcuConversion {
   UErrorCode status = U_ZERO_ERROR;
   UConverter* converter = ucnv_open("UTF-8", &status);
-  for (auto _ : state) {
-    const char* source = text.data();
-    char16_t* target = buffer.data();
-    ucnv_toUnicode(converter, &target, buffer.data() + buffer.size(), &source, source + text.size(), nullptr, true,
-                   &status);
-    benchmark::ClobberMemory();
-  }
-  ucnv_close(converter);
-  SetFigures(state, text.size());
-}
+  ~IcuConversion() { ucnv_close(converter); }
 
-void ToUtf8(benchmark::State& state, const Sample& sample, std::size_t size) {
-  const std::string utf8 = MakeText(sample, size);
-  const kovra_wstring text = Utf8ToWString(utf8);
-  std::vector<unsigned char> buffer(utf8.size());
-  const Transcoder transcode = GetTranscoder(EncodingType::Utf16LE, EncodingType::Utf8);
-  for (auto _ : state) {
-    const auto* start = reinterpret_cast<const unsigned char*>(text.GetConstBuffer());
-    SourceBytes source{start, start + text.GetLengthInBytes()};
-    TargetBytes target{buffer.data(), buffer.data() + buffer.size()};
-    benchmark::DoNotOptimize(transcode(source, target));
-    benchmark::ClobberMemory();
+  void operator()(const void* text, std::size_t size, void* buffer, std::size_t capacity) {
+    const auto* from = static_cast<const From*>(text);
+    auto* to = static_cast<To*>(buffer);
+    kConvert(converter, &to, to + capacity / sizeof(To), &from, from + size / sizeof(From), nullptr, true,
+             &status);
+    if (U_FAILURE(status)) std::abort();
   }
-  SetFigures(state, utf8.size());
-}
+};
 
-void ToUtf8Icu(benchmark::State& state, const Sample& sample, std::size_t size) {
-  const std::string utf8 = MakeText(sample, size);
-  const kovra_wstring text = Utf8ToWString(utf8);
-  std::vector<char> buffer(utf8.size());
-  UErrorCode status = U_ZERO_ERROR;
-  UConverter* converter = ucnv_open("UTF-8", &status);
+template <class Conversion, class Value>
+void Run(benchmark::State& state, const std::vector<Value>& values) {
+  Conversion convert;
+  std::vector<char16_t> buffer(2 * kSize);
   for (auto _ : state) {
-    const char16_t* source = text.GetConstBuffer();
-    char* target = buffer.data();
-    ucnv_fromUnicode(converter, &target, buffer.data() + buffer.size(), &source, source + text.GetLength(), nullptr,
-                     true, &status);
-    benchmark::ClobberMemory();
-  }
-  ucnv_close(converter);
-  SetFigures(state, utf8.size());
-}
-
-const int kRegistered = [] {
-  for (const std::size_t size : {24, 1 << 20}) {
-    for (const Sample& sample : kSamples) {
-      const std::string suffix = std::string("/") + sample.name + "/" + std::to_string(size);
-      benchmark::RegisterBenchmark(("ToUtf16" + suffix).c_str(), ToUtf16, sample, size);
-      benchmark::RegisterBenchmark(("ToUtf16Icu" + suffix).c_str(), ToUtf16Icu, sample, size);
-      benchmark::RegisterBenchmark(("ToUtf8" + suffix).c_str(), ToUtf8, sample, size);
-      benchmark::RegisterBenchmark(("ToUtf8Icu" + suffix).c_str(), ToUtf8Icu, sample, size);
+    for (const Value& value : values) {
+      convert(value.data(), value.size() * sizeof value[0], buffer.data(), buffer.size() * sizeof buffer[0]);
+      benchmark::ClobberMemory();
     }
   }
-  return 0;
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * kSize));  // of UTF-8
+}
+
+const bool kIsRegistered = [] {
+  for (const std::size_t valueSize : {std::size_t{20}, kSize}) {
+    for (const Sample& sample : kSamples) {
+      const std::string name = std::string(sample.name) + (valueSize == kSize ? "/long" : "/short");
+      const std::vector<std::string> narrow = MakeValues(sample, valueSize);
+      std::vector<std::u16string> wide;
+      for (const std::string& value : narrow) wide.emplace_back(Utf8ToWString(value).GetView());
+
+      const auto add = [&name](const char* direction, auto run, const auto& values) {
+        benchmark::RegisterBenchmark((direction + name).c_str(), run, values);
+      };
+      add("ToUtf16/", Run<OurConversion<EncodingType::Utf8, EncodingType::Utf16LE>, std::string>, narrow);
+      add("ToUtf16/ICU/", Run<IcuConversion<char, char16_t, ucnv_toUnicode>, std::string>, narrow);
+      add("ToUtf8/", Run<OurConversion<EncodingType::Utf16LE, EncodingType::Utf8>, std::u16string>, wide);
+      add("ToUtf8/ICU/", Run<IcuConversion<char16_t, char, ucnv_fromUnicode>, std::u16string>, wide);
+    }
+  }
+  return true;
 }();
 
 }  // namespace

@@ -271,6 +271,19 @@ template <class From, class To, std::size_t kCount>
   return true;
 }
 
+// Converts a plain end that is shorter than a block, right after a plain block: as part of the last block, of
+// which the start is then written twice.
+template <class From, class To>
+[[gnu::always_inline]] inline void ConvertPlainEnd(SourceBytes& source, TargetBytes& target) {
+  const std::size_t count = source.GetSize() / sizeof(typename From::Unit);
+  if (count >= kBlock || target.GetSize() < count * sizeof(typename To::Unit)) return;
+  const unsigned char* const block = source.next - (kBlock - count) * sizeof(typename From::Unit);
+  if (FindOthers<From, std::min(From::kPlainBelow, To::kPlainBelow), kBlock>(block) != 0) return;
+  CopyUnits<From, To, kBlock>(block, target.next - (kBlock - count) * sizeof(typename To::Unit));
+  source.next += count * sizeof(typename From::Unit);
+  target.next += count * sizeof(typename To::Unit);
+}
+
 // The same for characters that take one or two bytes of UTF-8: most of the alphabets.
 template <class From, class To>
 [[gnu::always_inline]] inline bool ConvertShort(SourceBytes& source, TargetBytes& target) {
@@ -314,6 +327,7 @@ TranscodeResult Transcode(SourceBytes& sourceBytes, TargetBytes& targetBytes) {
       while (ConvertPlain<From, To, kBlock>(source, target)) {
         while (ConvertPlain<From, To, 4 * kBlock>(source, target)) {
         }
+        ConvertPlainEnd<From, To>(source, target);
       }
     } while (ConvertShort<From, To>(source, target));
 

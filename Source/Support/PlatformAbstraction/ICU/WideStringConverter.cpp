@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/IcuConverter.h"
@@ -54,10 +55,12 @@ struct Piece {
   }
 };
 
+// A short text takes just the memory it needs, a long one starts with as many units as the source has.
 template <class String>
-String ConvertToString(TextConversion conversion) {
+String ConvertToString(TextConversion conversion, std::size_t sourceLength) {
   String text;
   Piece<typename String::value_type> piece;
+  if (sourceLength > std::size(piece.units)) text.reserve(sourceLength);
   for (bool isDone = false; !isDone;) {
     TargetBytes target = piece.GetTarget();
     isDone = conversion.Convert(target);
@@ -93,14 +96,16 @@ kovra_wstring ConvertToWString(const void* bytes, std::int64_t length, EncodingT
     std::memcpy(text.data(), bytes, text.size() * 2);
     return text;
   }
-  return ConvertToString<std::u16string>({encoding, EncodingType::Utf16LE, bytes, size});
+  return ConvertToString<std::u16string>({encoding, EncodingType::Utf16LE, bytes, size},
+                                         size / EncodingTraits::GetCodeUnitSize(encoding));
 }
 
 std::string ConvertFromWString(std::u16string_view text, EncodingType encoding) {
   if (encoding == EncodingType::Utf16LE) {
     return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
   }
-  return ConvertToString<std::string>({EncodingType::Utf16LE, encoding, text.data(), text.size() * 2});
+  return ConvertToString<std::string>({EncodingType::Utf16LE, encoding, text.data(), text.size() * 2},
+                                      text.size());
 }
 
 EncodedLength ConvertFromWString(std::u16string_view text, void* buffer, std::size_t capacity,
