@@ -53,7 +53,7 @@ struct CodeUnits {
 // An encoding reads and writes single characters. Read moves `next` behind the character or says why there is
 // none. Write returns the size of what it wrote, and may use four bytes for less.
 //
-// Below kPlainBelow a code unit is the code point itself: what is plain in both encodings is only copied.
+// Below kPlainBelow a code unit is the code point itself.
 
 struct Utf8 : CodeUnits<std::uint8_t> {
   static constexpr char32_t kPlainBelow = 0x80;
@@ -221,6 +221,10 @@ struct Cp1252 : CodeUnits<std::uint8_t> {
   }
 };
 
+// What lies below this limit in both encodings has the same code units in both.
+template <class From, class To>
+constexpr char32_t kPlainBelow = std::min(From::kPlainBelow, To::kPlainBelow);
+
 // Zero if all the code units lie below the limit. Where they fill just eight bytes, the bits that are set
 // tell which ones don't.
 template <class Encoding, char32_t kLimit, std::size_t kCount>
@@ -248,7 +252,8 @@ template <class From, class To, std::size_t kCount>
   std::memcpy(target, &converted, sizeof converted);
 }
 
-// Converts a block of plain text, or returns false. Of UTF-8 it then converts the plain start of the block.
+// Converts a block if all of it is plain. Of another block it converts the plain start, from UTF-8, where
+// that pays.
 template <class From, class To, std::size_t kCount>
 [[gnu::always_inline]] inline bool ConvertPlain(SourceBytes& source, TargetBytes& target) {
   constexpr std::size_t kFromSize = kCount * sizeof(typename From::Unit);
@@ -256,8 +261,7 @@ template <class From, class To, std::size_t kCount>
   if (source.GetSize() < kFromSize || target.GetSize() < kToSize) return false;
 
   constexpr bool kTakesStart = std::is_same_v<From, Utf8> && kCount == kBlock;
-  const std::uint64_t others =
-      FindOthers<From, std::min(From::kPlainBelow, To::kPlainBelow), kCount>(source.next);
+  const std::uint64_t others = FindOthers<From, kPlainBelow<From, To>, kCount>(source.next);
   if (others != 0 && !kTakesStart) return false;
   CopyUnits<From, To, kCount>(source.next, target.next);
   if (others != 0) {
@@ -271,27 +275,29 @@ template <class From, class To, std::size_t kCount>
   return true;
 }
 
-// Converts a plain end that is shorter than a block, right after a plain block: as part of the last block, of
-// which the start is then written twice.
+// Converts a plain end that is shorter than a block, right after a plain block: as part of the last eight
+// units, of which the first are then written twice.
 template <class From, class To>
 [[gnu::always_inline]] inline void ConvertPlainEnd(SourceBytes& source, TargetBytes& target) {
-  const std::size_t count = source.GetSize() / sizeof(typename From::Unit);
-  if (count >= kBlock || target.GetSize() < count * sizeof(typename To::Unit)) return;
-  const unsigned char* const block = source.next - (kBlock - count) * sizeof(typename From::Unit);
-  if (FindOthers<From, std::min(From::kPlainBelow, To::kPlainBelow), kBlock>(block) != 0) return;
-  CopyUnits<From, To, kBlock>(block, target.next - (kBlock - count) * sizeof(typename To::Unit));
-  source.next += count * sizeof(typename From::Unit);
-  target.next += count * sizeof(typename To::Unit);
+  using FromUnit = typename From::Unit;
+  using ToUnit = typename To::Unit;
+  const std::size_t count = source.GetSize() / sizeof(FromUnit);
+  if (count >= kBlock || target.GetSize() < count * sizeof(ToUnit)) return;
+  const unsigned char* const block = source.next - (kBlock - count) * sizeof(FromUnit);
+  if (FindOthers<From, kPlainBelow<From, To>, kBlock>(block) != 0) return;
+  CopyUnits<From, To, kBlock>(block, target.next - (kBlock - count) * sizeof(ToUnit));
+  source.next += count * sizeof(FromUnit);
+  target.next += count * sizeof(ToUnit);
 }
 
-// The same for characters that take one or two bytes of UTF-8: most of the alphabets.
+// Converts a block of characters that take one or two bytes of UTF-8, as those of most alphabets do.
 template <class From, class To>
 [[gnu::always_inline]] inline bool ConvertShort(SourceBytes& source, TargetBytes& target) {
-  using Unit = typename From::Unit;
-  if constexpr (std::is_same_v<To, Utf8> && sizeof(Unit) > 1) {
-    if (source.GetSize() < kBlock * sizeof(Unit) || target.GetSize() < kBlock * 2) return false;
+  if constexpr (std::is_same_v<To, Utf8> && From::kPlainBelow > Utf8::kPlainBelow) {
+    constexpr std::size_t kUnitSize = sizeof(typename From::Unit);
+    if (source.GetSize() < kBlock * kUnitSize || target.GetSize() < kBlock * 2) return false;
     if (FindOthers<From, Utf8::kShort.size(), kBlock>(source.next) != 0) return false;
-    for (std::size_t i = 0; i < kBlock; ++i, source.next += sizeof(Unit)) {
+    for (std::size_t i = 0; i < kBlock; ++i, source.next += kUnitSize) {
       target.next += Utf8::WriteShort(target.next, From::Load(source.next));
     }
     return true;
@@ -359,7 +365,7 @@ constexpr bool kHasTranscoder[kCount][kCount] = {
 };
 
 template <std::size_t kPair>
-constexpr Transcoder MakeTranscoder() {
+constexpr Transcoder ChooseTranscoder() {
   constexpr std::size_t kFrom = kPair / kCount;
   constexpr std::size_t kTo = kPair % kCount;
   if constexpr (kHasTranscoder[kFrom][kTo]) {
@@ -369,10 +375,11 @@ constexpr Transcoder MakeTranscoder() {
   }
 }
 
-constexpr auto kTranscoders = []<std::size_t... kPairs>(std::index_sequence<kPairs...>) {
-  return std::array{MakeTranscoder<kPairs>()...};
+template <std::size_t... kPairs>
+constexpr std::array<Transcoder, sizeof...(kPairs)> MakeTable(std::index_sequence<kPairs...>) {
+  return {ChooseTranscoder<kPairs>()...};
 }
-(std::make_index_sequence<kCount * kCount>());
+constexpr auto kTranscoders = MakeTable(std::make_index_sequence<kCount * kCount>());
 
 std::size_t GetIndex(EncodingType encoding) {
   return static_cast<std::size_t>(encoding == EncodingType::Ibm5348 ? EncodingType::Cp1252 : encoding);
