@@ -4,7 +4,7 @@
 
 namespace Kovra::Support {
 
-// Names an encoding of text: an index into the table of converter names in ICUUtils.cpp. The named ones
+// Names an encoding of text: an index into the table of converter names in EncodingTraits.cpp. The named ones
 // are those that code mentions; every index of the table is a valid value.
 enum class EncodingType : std::int32_t {
   None = -1,

@@ -13,13 +13,6 @@ void TrimLeft(std::string& text) { text.erase(0, text.find_first_not_of(kWhiteSp
 
 void TrimRight(std::string& text) { text.erase(text.find_last_not_of(kWhiteSpace) + 1); }
 
-void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
-  if (from.empty()) return;
-  for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) {
-    text.replace(at, from.size(), to);
-  }
-}
-
 void ToUpper(std::string& text) {
   std::ranges::transform(text, text.begin(),
                          [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; });

@@ -14,6 +14,7 @@
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
@@ -38,18 +39,16 @@ std::uint32_t GetCaseFoldOptions() {
 
 int Sign(int n) { return (n > 0) - (n < 0); }
 
-// Runs a case mapping of ICU over the text; the result can be longer than the text.
-template <class Map>
-void MapCase(std::u16string& text, Map map) {
+// Runs a case mapping of ICU, which takes a locale or an option. The result can be longer than the text.
+template <class Function, class Option>
+void MapCase(std::u16string& text, Function map, Option option) {
   std::u16string mapped(text.size(), u'\0');
-  for (;;) {
-    UErrorCode status = U_ZERO_ERROR;
-    const std::int32_t length =
-        map(mapped.data(), ToIcuLength(mapped.size()), text.data(), ToIcuLength(text.size()), &status);
-    mapped.resize(length);
-    if (status != U_BUFFER_OVERFLOW_ERROR) break;
+  for (UErrorCode status = U_BUFFER_OVERFLOW_ERROR; status == U_BUFFER_OVERFLOW_ERROR;) {
+    status = U_ZERO_ERROR;
+    mapped.resize(map(mapped.data(), ToIcuLength(mapped.size()), text.data(), ToIcuLength(text.size()),
+                      option, &status));
   }
-  text.swap(mapped);
+  text = std::move(mapped);
 }
 
 const char* GetLocaleName(LocaleMode mode) {
@@ -160,10 +159,7 @@ char32_t kovra_wstring::GetChar32At(std::int64_t index) const {
 }
 
 kovra_wstring& kovra_wstring::Replace(const kovra_wstring& from, const kovra_wstring& to) {
-  if (from.m_text.empty() || to.m_isNull) return *this;
-  for (std::size_t at = 0; (at = m_text.find(from.m_text, at)) != m_text.npos; at += to.m_text.size()) {
-    m_text.replace(at, from.m_text.size(), to.m_text);
-  }
+  if (!to.m_isNull) StringUtils::ReplaceAll(m_text, from.m_text, to.m_text);
   return *this;
 }
 
@@ -230,27 +226,18 @@ kovra_wstring& kovra_wstring::TruncateAtNul(std::int64_t start) {
 }
 
 kovra_wstring& kovra_wstring::ToLower(LocaleMode mode) {
-  MapCase(m_text, [locale = GetLocaleName(mode)](char16_t* to, std::int32_t room, const char16_t* from,
-                                                 std::int32_t length, UErrorCode* status) {
-    return u_strToLower(to, room, from, length, locale, status);
-  });
+  MapCase(m_text, u_strToLower, GetLocaleName(mode));
   return *this;
 }
 
 kovra_wstring& kovra_wstring::ToUpper(LocaleMode mode) {
-  MapCase(m_text, [locale = GetLocaleName(mode)](char16_t* to, std::int32_t room, const char16_t* from,
-                                                 std::int32_t length, UErrorCode* status) {
-    return u_strToUpper(to, room, from, length, locale, status);
-  });
+  MapCase(m_text, u_strToUpper, GetLocaleName(mode));
   return *this;
 }
 
 kovra_wstring kovra_wstring::GetCaseFolded() const {
   kovra_wstring folded = *this;
-  MapCase(folded.m_text,
-          [](char16_t* to, std::int32_t room, const char16_t* from, std::int32_t length, UErrorCode* status) {
-            return u_strFoldCase(to, room, from, length, U_FOLD_CASE_DEFAULT, status);
-          });
+  MapCase(folded.m_text, u_strFoldCase, U_FOLD_CASE_DEFAULT);
   return folded.Replace(u"i\u0307", u"i");
 }
 

@@ -12,10 +12,10 @@ namespace Kovra::Support {
 // doubled between them, wherever the pieces end. Belongs to one thread at a time.
 //
 //   converter->SetTarget(buffer, size);
-//   while (converter->HasPendingInput()) {
-//     written = converter->Convert(false);
-//     if (written >= 0) break;                    // the buffer is full
-//     converter->SetSource(nextPiece, itsLength);  // or, without another piece, written = Convert(true)
+//   std::int64_t written = -1;
+//   while (written < 0) {  // else the buffer is full
+//     if (!converter->HasPendingInput()) converter->SetSource(nextPiece, itsLength);
+//     written = converter->Convert(isLastPiece);
 //   }
 class IStreamConverter {
  public:
