@@ -8,7 +8,6 @@
 namespace Kovra::DriverSupport::DSSslUtils {
 
 namespace StringUtils = Support::StringUtils;
-using Support::ErrorException;
 
 namespace {
 
@@ -22,6 +21,11 @@ constexpr VersionName kVersionNames[] = {
     {"1.2", "2", TlsVersion::Tls12},
     {"UNRESTRICTED", "UNRESTRICTED", TlsVersion::Unrestricted},
 };
+
+[[noreturn]] void Throw(Support::DiagState state, const char16_t* key,
+                        Support::MessageParameters parameters = {}) {
+  KOVRA_THROW(Support::ErrorException(state, Support::COMPONENT_DRIVER_SUPPORT, key, std::move(parameters)));
+}
 
 }  // namespace
 
@@ -44,15 +48,12 @@ void GetMinTlsFromProductSettings(TlsVersion& version) {
 }
 
 void ThrowTlsVersionError(TlsVersion minimum) {
-  const auto error = [](const char16_t* key, Support::MessageParameters parameters = {}) {
-    return ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_DRIVER_SUPPORT, key,
-                          std::move(parameters));
-  };
   if (minimum != TlsVersion::Unrestricted)
-    KOVRA_THROW(error(u"DSSslConnectErrorLowerThanMinTls", {"TLS " + TlsVersionToString(minimum)}));
+    Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectErrorLowerThanMinTls",
+          {"TLS " + TlsVersionToString(minimum)});
   if (DSProductHelper::GetProductSetting("allow-ssl2-and-ssl3") == "1")
-    KOVRA_THROW(error(u"DSSslConnectionToNonSslServerError"));
-  KOVRA_THROW(error(u"DSSslConnectErrorSsl2AndSsl3NotAllowed"));
+    Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectionToNonSslServerError");
+  Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectErrorSsl2AndSsl3NotAllowed");
 }
 
 }  // namespace Kovra::DriverSupport::DSSslUtils

@@ -1,11 +1,12 @@
 #include "Halvo/API/DrillConnect.h"
 
-#include <condition_variable>
+#include <algorithm>
 #include <ctime>
-#include <mutex>
+#include <functional>
 #include <optional>
 
 #include "DSI/Client/DSILog.h"
+#include "Halvo/API/ConfigurationGate.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
@@ -20,7 +21,6 @@ namespace {
 
 using DriverSupport::TlsVersion;
 using Support::DiagState;
-using Support::ErrorException;
 using Support::LogLevel;
 
 template <class... Arguments>
@@ -76,55 +76,38 @@ void ClientConfiguration::Apply() const {
   Drill::DrillClient::initLogging(logFilePrefix.empty() ? nullptr : file.c_str(), *logLevel);
 }
 
-// Lets those connect at the same time who want the same configuration, and makes the others wait. So a server
-// that doesn't answer holds up only who needs another configuration.
-class ConfigurationGate {
- public:
-  void Enter(const ClientConfiguration& wanted) {
-    std::unique_lock lock(m_lock);
-    m_changed.wait(lock, [&] { return m_inside == 0 || (m_entries < kMaxEntries && m_inForce == wanted); });
-    if (m_inside == 0) m_entries = 0;
-    if (m_inForce != wanted) {
-      wanted.Apply();
-      m_inForce = wanted;
-    }
-    ++m_inside;
-    ++m_entries;
-  }
-  void Leave() {
-    const std::lock_guard lock(m_lock);
-    if (--m_inside == 0) m_changed.notify_all();
-  }
-
- private:
-  // Then the others get their turn, however many come all the time.
-  static constexpr int kMaxEntries = 1000;
-
-  std::mutex m_lock;  // guards everything below
-  std::condition_variable m_changed;
-  std::optional<ClientConfiguration> m_inForce;
-  int m_inside = 0;
-  int m_entries = 0;  // since nobody was inside
-};
-
-ConfigurationGate& GetGate() {
-  static Support::NeverDestroyed<ConfigurationGate> gate;
-  return *gate;
-}
-
+// Keeps the library's configuration as it is while somebody connects. So a server that doesn't answer holds
+// up only those who need another one.
 class ConfigurationLock {
  public:
   explicit ConfigurationLock(const HVConnectionSettings& settings) {
-    GetGate().Enter(ClientConfiguration(settings));
+    GetGate().Enter(ClientConfiguration(settings), std::mem_fn(&ClientConfiguration::Apply));
   }
   ~ConfigurationLock() { GetGate().Leave(); }
   ConfigurationLock(const ConfigurationLock&) = delete;
   ConfigurationLock& operator=(const ConfigurationLock&) = delete;
+
+ private:
+  static ConfigurationGate<ClientConfiguration>& GetGate() {
+    static Support::NeverDestroyed<ConfigurationGate<ClientConfiguration>> gate;
+    return *gate;
+  }
 };
 
-ErrorException CreateError(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
-  return ErrorException(state, Support::COMPONENT_PRODUCT, key, std::move(parameters));
+[[noreturn]] void Throw(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
+  KOVRA_THROW(Support::ErrorException(state, Support::COMPONENT_PRODUCT, key, std::move(parameters)));
 }
+
+struct TlsFailure {
+  std::int32_t code;
+  const char16_t* key;
+};
+constexpr TlsFailure kTlsFailures[] = {
+    {30007, u"DSCurlRecvError"},
+    {30022, u"DSCaCertsFileLoadError"},
+    {30027, u"DSServerHostAndCnSubjectMismatch"},
+    {30028, u"DSSslNoCaError"},
+};
 
 // Throws a text of our own for the TLS failures that the library numbers: "[30028] ...".
 void StandardizeSSLError(std::string text, const HVConnectionSettings& settings, Support::ILogger& log) {
@@ -139,53 +122,40 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
                text.c_str());
   }
   Log(log, LogLevel::Info, "Error Code returned by Drill is %d (Full Error Msg: %s).", code, text.c_str());
-  switch (code) {
-    case 30007:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSCurlRecvError"));
-    case 30022:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSCaCertsFileLoadError"));
-    case 30026:
-      if (settings.useExactTlsProtocolVersion) {
-        const std::string& protocol = settings.tlsProtocol;
-        KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVSSLGenericFailure",
-                                {Support::Utf8ToWString(protocol.empty() ? "tlsv12" : protocol)}));
-      }
-      [[fallthrough]];
-    case 30029:
-      DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls);
-    case 30027:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSServerHostAndCnSubjectMismatch"));
-    case 30028:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"DSSslNoCaError"));
+  if (code == 30026 && settings.useExactTlsProtocolVersion) {
+    const std::string& protocol = settings.tlsProtocol;
+    Throw(Support::DIAG_08S01, u"HVSSLGenericFailure",
+          {Support::Utf8ToWString(protocol.empty() ? "tlsv12" : protocol)});
   }
+  if (code == 30026 || code == 30029) DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls);
+  const TlsFailure* failure = std::ranges::find(kTlsFailures, code, &TlsFailure::code);
+  if (failure != std::end(kTlsFailures)) Throw(Support::DIAG_08S01, failure->key);
 }
 
-[[noreturn]] void ThrowConnectionError(Drill::ConnectionStatus status, const std::string& address,
-                                       const std::string& errorText, const HVConnectionSettings& settings) {
+[[noreturn]] void ThrowRefusal(Drill::ConnectionStatus status, const std::string& errorText,
+                               const HVConnectionSettings& settings) {
   const Support::kovra_wstring text = Support::Utf8ToWString(errorText);
-  const Support::kovra_wstring server = Support::Utf8ToWString(address);
+  const Support::kovra_wstring address = Support::Utf8ToWString(GetDrillAddress(settings));
+  const std::string host =
+      settings.usesZooKeeper ? settings.zkQuorum.substr(0, settings.zkQuorum.find(':')) : settings.host;
   switch (status) {
     case Drill::ConnectionStatus::Failure:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientConnectionFailure", {server, text}));
+      Throw(Support::DIAG_08S01, u"HVClientConnectionFailure", {address, text});
     case Drill::ConnectionStatus::HandshakeFailure:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientHandshakeFailure", {server, text}));
+      Throw(Support::DIAG_08S01, u"HVClientHandshakeFailure", {address, text});
     case Drill::ConnectionStatus::ZooKeeperFailure:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientZookeeperFailure", {server}));
+      Throw(Support::DIAG_08S01, u"HVClientZookeeperFailure", {address});
     case Drill::ConnectionStatus::HandshakeTimeout:
-      KOVRA_THROW(CreateError(Support::DIAG_HYT00, u"HVClientHandshakeTimeout",
-                              {server, std::to_string(settings.handshakeTimeout)}));
-    case Drill::ConnectionStatus::HostNotFound: {
-      const std::string& quorum = settings.zkQuorum;
-      const std::string host = settings.usesZooKeeper ? quorum.substr(0, quorum.find(':')) : settings.host;
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure",
-                              {Support::Utf8ToWString(host)}));
-    }
+      Throw(Support::DIAG_HYT00, u"HVClientHandshakeTimeout",
+            {address, std::to_string(settings.handshakeTimeout)});
+    case Drill::ConnectionStatus::HostNotFound:
+      Throw(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure", {Support::Utf8ToWString(host)});
     case Drill::ConnectionStatus::AuthenticationFailure:
-      KOVRA_THROW(CreateError(Support::DIAG_28000, u"HVClientAuthenticationFailure", {text}));
+      Throw(Support::DIAG_28000, u"HVClientAuthenticationFailure", {text});
     case Drill::ConnectionStatus::BadRpcVersion:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVClientBadRPCVersion", {text}));
+      Throw(Support::DIAG_08S01, u"HVClientBadRPCVersion", {text});
     default:
-      KOVRA_THROW(CreateError(Support::DIAG_08S01, u"HVConnectionErrorGen"));
+      Throw(Support::DIAG_08S01, u"HVConnectionErrorGen");
   }
 }
 
@@ -260,7 +230,7 @@ void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& sett
   const bool maybeTls =
       status == Drill::ConnectionStatus::Failure || status == Drill::ConnectionStatus::HandshakeFailure;
   if (maybeTls && settings.enableErrorMessageStandardization) StandardizeSSLError(error, settings, log);
-  ThrowConnectionError(status, address, error, settings);
+  ThrowRefusal(status, error, settings);
 }
 
 }  // namespace Kovra::Halvo

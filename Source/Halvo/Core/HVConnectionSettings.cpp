@@ -103,11 +103,13 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
     return trimmed;
   };
   DSIConnSettingRequestMap values;
-  for (std::size_t equals; (equals = text.find('=')) != text.npos;) {
-    const std::size_t end = std::min(text.find(';', equals), text.size());
-    values.try_emplace(Support::Utf8ToWString(trim(text.substr(0, equals))),
-                       Support::Utf8ToWString(trim(text.substr(equals + 1, end - equals - 1))));
-    text.remove_prefix(std::min(end + 1, text.size()));
+  for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
+    end = std::min(text.find(';', begin), text.size());
+    const std::string_view property = text.substr(begin, end - begin);
+    const std::size_t equals = property.find('=');
+    if (equals == property.npos) continue;
+    values.try_emplace(Support::Utf8ToWString(trim(property.substr(0, equals))),
+                       Support::Utf8ToWString(trim(property.substr(equals + 1))));
   }
   return values;
 }

@@ -1,0 +1,36 @@
+#include <gtest/gtest.h>
+
+#include "DriverSupport/GeneralUtils/DSCatalogStripUtil.h"
+
+namespace Kovra::DriverSupport {
+namespace {
+
+TEST(CatalogStrip, TakesTheCatalogOutOfThreeNames) {
+  struct Case {
+    const char *query, *expected;
+  };
+  const Case cases[] = {
+      {"SELECT * FROM DRILL.dfs.tbl", "SELECT * FROM dfs.tbl"},
+      {"SELECT * FROM drill.dfs.tbl,`DRILL`.a.b,\"Drill\".a.b,[DRILL].a.b",
+       "SELECT * FROM dfs.tbl,a.b,a.b,a.b"},
+      {"DRILL.`dfs.tmp`.`t b`", "`dfs.tmp`.`t b`"},
+      {"(DRILL.a.b<DRILL.a.c)", "(a.b<a.c)"},
+      {"DRILL.a.b", "a.b"},
+      // What looks like one, but isn't.
+      {"dfs.tmp.tbl DRILL.tbl DRILL.a.b.c", "dfs.tmp.tbl DRILL.tbl DRILL.a.b.c"},
+      {"a.`x DRILL.y`.b", "a.`x DRILL.y`.b"},
+      {"'DRILL.a.b' 'it''s DRILL.a.b' DRILL.a.b", "'DRILL.a.b' 'it''s DRILL.a.b' a.b"},
+      {"-- it's\n'see DRILL.a.b now' DRILL.a.b", "-- it's\n'see DRILL.a.b now' a.b"},
+      {"/* it's */DRILL.a.b--DRILL.a.b", "/* it's */a.b--DRILL.a.b"},
+      {"DRILL.a.b 'DRILL.a.b ", "a.b 'DRILL.a.b "},
+      {"`DRILL.a.b ", "`DRILL.a.b "},
+      {"[", "["},
+      {"", ""},
+  };
+  const auto isCatalog = [](const Support::kovra_wstring& name) { return name.IsEqual(u"DRILL", false); };
+  for (const Case& row : cases)
+    EXPECT_EQ(DSCatalogStripUtil::StripCatalog(row.query, isCatalog).GetAsUtf8(), row.expected) << row.query;
+}
+
+}  // namespace
+}  // namespace Kovra::DriverSupport

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "DSI/IDriver.h"
+#include "DSI/SharedSingletonManager.h"
+#include "DriverSupport/GeneralUtils/DSConnectionUtils.h"
+#include "DriverSupport/GeneralUtils/DSSslUtils.h"
+#include "DriverSupport/Product/DSProductHelper.h"
+#include "Support/Exceptions/ErrorException.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "TemporaryFolder.h"
+
+namespace Kovra::DriverSupport {
+namespace {
+
+using namespace DSProductHelper;
+
+class ProductTest : public testing::Test {
+ protected:
+  void Define(const std::string& document) {
+    const std::string file = "product" + std::to_string(++m_count) + ".did";
+    SetProductInfo({m_folder.Write(file, document), "Kovra", "Kovra Halvo ODBC Driver", "1.2"});
+  }
+  ~ProductTest() override { Support::KovraSettingReader::Reset(); }
+
+  const TemporaryFolder m_folder;
+
+ private:
+  int m_count = 0;
+};
+
+TEST_F(ProductTest, IsWhatItsDefinitionSays) {
+  Define("");
+  EXPECT_EQ(GetVendorName() + '|' + GetDriverName() + '|' + GetDriverVersion(),
+            "Kovra|Kovra Halvo ODBC Driver|1.2");
+  EXPECT_EQ(GetDriverRegistryKey(), "SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver");
+  EXPECT_EQ(Support::KovraSettingReader::GetIniFileName(), "kovra.halvoodbc.ini");
+  EXPECT_EQ(GetDriverLogFileName(), "kovrahalvoodbcdriver.log");
+  EXPECT_EQ(GetConnectionLogFileName(3), "kovrahalvoodbcdriver_connection_3.log");
+  EXPECT_TRUE(IsReadOnly());
+
+  Define(R"(<?xml version="1.0"?>
+    <product>
+      <vendor-name>  Zoë &amp; Co  </vendor-name>
+      <access-mode>RW</access-mode>
+      <access-mode kind="x">rw</access-mode>
+      <driver-name>   </driver-name>
+      <connection-log-file-name-prefix>p</connection-log-file-name-prefix>
+      <broken)");
+  EXPECT_EQ(GetVendorName(), "Zoë & Co");
+  EXPECT_EQ(GetDriverName(), "Kovra Halvo ODBC Driver");
+  EXPECT_EQ(GetProductSetting("product"), "");
+  EXPECT_FALSE(IsReadOnly());
+  EXPECT_EQ(GetConnectionLogFileName(3), "p3.log");
+}
+
+TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
+  struct Case {
+    std::string text;
+    TlsVersion expected;
+  };
+  for (const Case& row : {Case{" 1.0 ", TlsVersion::Tls10},
+                          {"1", TlsVersion::Tls11},
+                          {"1.2", TlsVersion::Tls12},
+                          {"Unrestricted", TlsVersion::Unrestricted},
+                          {"TLS1.2", TlsVersion::Tls11},
+                          {"", TlsVersion::Tls11}}) {
+    TlsVersion version = TlsVersion::Tls11;
+    DSSslUtils::ParseTlsVersion(row.text, version);
+    EXPECT_EQ(version, row.expected) << row.text;
+  }
+  Define("<min-tls>1.0</min-tls>");
+  TlsVersion version = TlsVersion::Tls12;
+  DSSslUtils::GetMinTlsFromProductSettings(version);
+  EXPECT_EQ(version, TlsVersion::Tls10);
+
+  Define("<allow-ssl2-and-ssl3>1</allow-ssl2-and-ssl3>");
+  try {
+    DSSslUtils::ThrowTlsVersionError(TlsVersion::Unrestricted);
+  } catch (const Support::ErrorException& error) {
+    EXPECT_EQ(error.GetMessageKey(), u"DSSslConnectionToNonSslServerError");
+  }
+}
+
+class Log : public Support::ILogger {
+ public:
+  Support::LogLevel GetLogLevel() const override { return Support::LogLevel::Off; }
+
+ protected:
+  void Write(Support::LogLevel, const char*, const char*, const char*, const std::string&) override {}
+};
+
+TEST_F(ProductTest, LooksForSettingsWhereTheyMayStand) {
+  Define("<UseDriverWideConfigurations>1</UseDriverWideConfigurations>");
+  Support::KovraSettingReader::SetIniFileName(
+      m_folder.Write("driver.ini", "[Driver]\nBoth=wide\nWide=wide\nOther=alias\nOn=TRUE\nOff=yes\n"));
+  const DSI::DSIConnSettingRequestMap settings = {{u"Both", u"connection"}, {u"Empty", u""}};
+  Log log;
+  DSConnectionSettingProperties properties;
+  const auto read = [&](const char16_t* key) {
+    return DSConnectionUtils::ReadSetting(key, settings, log, properties).value_or(u"(none)").GetAsUtf8();
+  };
+  EXPECT_EQ(read(u"both"), "connection");
+  EXPECT_EQ(read(u"Empty"), "");
+  EXPECT_EQ(read(u"WIDE"), "wide");
+  EXPECT_EQ(read(u"Alias"), "(none)");
+  properties.aliases[u"Alias"] = {u"Nowhere", u"Other"};
+  EXPECT_EQ(read(u"Alias"), "alias");
+  properties.driverWideFirst = true;
+  EXPECT_EQ(read(u"Both"), "wide");
+  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"On", settings, log, properties), true);
+  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"Off", settings, log, properties), false);
+  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"Nowhere", settings, log, properties), std::nullopt);
+
+  Define("");
+  EXPECT_EQ(read(u"Wide"), "(none)");
+}
+
+}  // namespace
+}  // namespace Kovra::DriverSupport

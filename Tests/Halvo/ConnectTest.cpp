@@ -1,0 +1,235 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "Halvo/API/DrillConnect.h"
+#include "Product.h"
+#include "Support/PlatformAbstraction/Platform.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// What the client library is told, as "address key=value key=value".
+std::string DescribeRequest(const HVConnectionSettings& settings) {
+  std::string text = GetDrillAddress(settings);
+  const Drill::DrillUserProperties properties = GetDrillUserProperties(settings);
+  for (const auto& [key, value] : properties.getProperties()) {
+    const bool isUsual = (key == "schema" && value.empty()) ||
+                         (key == "support_complex_types" && value == "false") ||
+                         (key == "enableTLS" && value == "false");
+    if (!isUsual) text += ' ' + key + '=' + value;
+  }
+  return text;
+}
+
+struct RequestCase {
+  std::string settings, expected;
+};
+
+TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
+  const std::string folder = Support::Platform::GetModuleFolder();
+  const std::string tls = " disableCertVerification=false disableHostVerification=false enableTLS=true";
+  const std::string usual = " useSystemTrustStore=false userName=anonymous";
+  const std::string none = "AuthenticationType=No Authentication|";
+  const RequestCase cases[] = {
+      // Who connects.
+      {none + "UID=u|PWD=p|DelegationUID=d", "local=embedded:1 userName=anonymous"},
+      {"AuthenticationType=USERNAME|UID=Zoë|PWD=p", "local=embedded:1 userName=Zoë"},
+      {"AuthenticationType=Plain|UID=u|PWD= p;=|DelegationUID=d",
+       "local=embedded:1 auth=PLAIN impersonation_target=d password= p;= userName=u"},
+      {"AuthenticationType=basic authentication|UID=u|PWD=",
+       "local=embedded:1 auth=PLAIN password= userName=u"},
+      {"AuthenticationType=Kerberos", "local=embedded:1 auth=KERBEROS sasl_encrypt=false service_name=drill"},
+      {"AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1|KrbServiceHost=h|KrbServiceName=n|"
+       "AdvancedProperties=EnforceSaslEncrypt=1",
+       "local=embedded:1 auth=KERBEROS sasl_encrypt=true service_host=h service_name=n"},
+      {"AuthenticationType=QorvSASL", "local=embedded:1 auth=QORVSASL sasl_encrypt=false"},
+      // TLS.
+      {none + "SSL=1",
+       "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=" + folder + "cacerts.pem" + tls + usual},
+      {none + "EnableTLS=yes|Min_TLS=1.0|CertFilePath=/a|TrustedCerts=",
+       "local=embedded:1 TLSProtocol=tlsv1+ certFilePath=/a" + tls + usual},
+      {none + "SSL=1|Min_TLS= 1|TLSProtocol=tlsv13|CertFilePath=/a|TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv11+ certFilePath=/b" + tls + usual},
+      {none + "SSL=1|Min_TLS=unrestricted|TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=/b" + tls + usual},
+      {none + "SSL=1|TLSProtocol=tlsv13|TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv13 certFilePath=/b" + tls + usual},
+      {none + "SSL=1|TLSProtocol=tlsv12+|TrustedCerts=/b", "local=embedded:1 certFilePath=/b" + tls + usual},
+      {none + "SSL=1|DisableHostVerification=1|DisableCertificateVerification=1|UseSystemTrustStore=1|"
+              "TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=/b disableCertVerification=true "
+       "disableHostVerification=true"
+       " enableTLS=true useSystemTrustStore=true userName=anonymous"},
+      {none + "SSL=0|EnableTLS=1|DisableHostVerification=1", "local=embedded:1 userName=anonymous"},
+      // Where to.
+      {none + "Server=embedded|Host=elsewhere", "local=embedded:1 userName=anonymous"},
+      {none + "Server=|Schema=cp", "local=embedded:1 schema=cp userName=anonymous"},
+      {none + "ConnectionType=zookeeper|ZKQuorum=embedded:2181|ZKClusterID=id",
+       "zk=embedded:2181/drill/id userName=anonymous"},
+      {none + "ConnectionType=ZooKeeper|Server=embedded|ZKClusterID=/a/b",
+       "zk=embedded/a/b userName=anonymous"},
+      // What only the client library understands.
+      {none + "AdvancedProperties= ;own key = a=b ; "
+              "QueryTimeout=1;x=1;X=2;enableTLS=true;UseComplexTypeToJson=0;y",
+       "local=embedded:1 own key=a=b support_complex_types=true userName=anonymous x=1"},
+      {none + "AdvancedProperties=StringColumnLength=7;CustomServerVersion=2",
+       "local=embedded:1 CustomServerVersion=2 StringColumnLength=7 userName=anonymous"},
+      {none + "AdvancedProperties=StringColumnLength=0", "local=embedded:1 userName=anonymous"},
+  };
+  Product product("<qorv-sasl-auth-support>1</qorv-sasl-auth-support>");
+  const auto environment = product.CreateEnvironment();
+  for (const RequestCase& row : cases) {
+    TestConnection connection(*environment);
+    EXPECT_EQ(connection.TryToConnect(kDirect + row.settings), "") << row.settings;
+    EXPECT_EQ(DescribeRequest(connection.GetSettings()), row.expected) << row.settings;
+  }
+}
+
+struct ErrorCase {
+  std::string settings, expected;
+};
+
+// Each text says what to change.
+TEST(Connect, FailsWithTheReason) {
+  const std::string client = std::string(kSample) + "AdvancedProperties=connectStatus=";
+  const std::string tls = std::string(kSample) + "SSL=1|AdvancedProperties=connectStatus=1;connectError=";
+  const ErrorCase cases[] = {
+      // What the server says.
+      {client + "1;connectError=gone",
+       "08S01 [Kovra][Drill] (40008) The Drill server at local=embedded:1 can't be"},
+      {client + "2;connectError=gone", "08S01 [Kovra][Drill] (40009)"},
+      {client + "4", "08S01 [Kovra][Drill] (40013)"},
+      {client + "5;HandshakeTimeout=7",
+       "HYT00 [Kovra][Drill] (40010) The Drill server at local=embedded:1 didn't answer within 7 seconds"},
+      {client + "6", "08S01 [Kovra][Drill] (40011) The host 'embedded' can't be found"},
+      {client + "7;connectError=no", "28000 [Kovra][Drill] (40006)"},
+      {client + "8", "08S01 [Kovra][Drill] (40007)"},
+      {client + "99", "08S01 [Kovra][Drill] (40016)"},
+      {"ConnectionType=ZooKeeper|ZKQuorum=embedded:2181|ZKClusterID=x|AuthenticationType=No "
+       "Authentication|"
+       "AdvancedProperties=connectStatus=6",
+       "08S01 [Kovra][Drill] (40011) The host 'embedded' can't be found"},
+      // TLS failures with a number.
+      {tls + "[30007] x", "08S01 [Kovra][Drill] (40002)"},
+      {tls + " [30022] x", "08S01 [Kovra][Drill] (40001)"},
+      {tls + "[30027] x", "08S01 [Kovra][Drill] (40003)"},
+      {tls + "[30028] x", "08S01 [Kovra][Drill] (40004)"},
+      {tls + "[30026] x|TLSProtocol=tlsv13",
+       "08S01 [Kovra][Drill] (40022) No secure connection with the protocol tlsv13"},
+      {tls + "[30026] x|Min_TLS=1.1",
+       "HY000 [Kovra][DriverSupport] (50001) The server offers no secure connection of TLS 1.1"},
+      {tls + "[30029] x|Min_TLS=unrestricted", "HY000 [Kovra][DriverSupport] (50002)"},
+      {tls + "[30028] x|EnableErrorMessageStandardization=0", "08S01 [Kovra][Drill] (40008)"},
+      {tls + "[x] x", "08S01 [Kovra][Drill] (40008)"},
+      // What the settings lack.
+      {"ConnectionType=Direct|Port=1", "28000 [Kovra][DSI] (20005) The setting 'Host' is missing"},
+      {"ConnectionType=Direct|Host=|Port=1",
+       "HY000 [Kovra][Drill] (40015) The connection settings are incomplete: HOST"},
+      {"ConnectionType=ZooKeeper|ZKQuorum=a|ZKClusterID=", "HY000 [Kovra][Drill] (40015)"},
+      {"Host=embedded|Port=1", "28000 [Kovra][DSI] (20005) The setting 'ConnectionType' is missing"},
+      {kDirect, "28000 [Kovra][DSI] (20005) The setting 'AuthenticationType' is missing"},
+      {std::string(kDirect) + "AuthenticationType=Plain|UID=u",
+       "28000 [Kovra][DSI] (20005) The setting 'PWD' is missing"},
+      {std::string(kDirect) + "AuthenticationType=QorvSASL",
+       "HY000 [Kovra][Drill] (40024) The authentication type 'QorvSASL'"},
+      {std::string(kDirect) +
+           "AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1|KrbServiceHost=|KrbServiceName=n",
+       "HY000 [Kovra][Drill] (40015)"},
+      {std::string(kSample) + "AdvancedProperties=QueryTimeout=soon",
+       "HY000 [Kovra][Support] (30084) A number was expected where 'soon' stands"},
+  };
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  for (const ErrorCase& row : cases) {
+    TestConnection connection(*environment);
+    EXPECT_THAT(connection.TryToConnect(row.settings), StartsWith(row.expected)) << row.settings;
+  }
+}
+
+TEST(Connect, WarnsOfSettingsThatItCannotFollow) {
+  Product product("<ssl-support>0</ssl-support>");
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment);
+  EXPECT_EQ(connection.TryToConnect(std::string(kSample) + "SSL=1"), "");
+  EXPECT_THAT(connection.GetWarnings(),
+              StartsWith("01000 [Kovra][Drill] (40026) The connection is not encrypted"));
+  EXPECT_FALSE(connection.GetSettings().isTlsEnabled);
+
+  EXPECT_EQ(connection.TryToConnect(std::string(kSample) +
+                                    "SSL=0|AdvancedProperties=TimestampTZDisplayTimezone=CET"),
+            "");
+  EXPECT_THAT(connection.GetWarnings(),
+              StartsWith("HY000 [Kovra][Drill] (40017) TimestampTZDisplayTimezone can't be 'CET'"));
+  EXPECT_FALSE(connection.GetSettings().DisplaysInUtc());
+  EXPECT_EQ(
+      connection.TryToConnect(std::string(kSample) + "AdvancedProperties=TimestampTZDisplayTimezone=UTC"),
+      "");
+  EXPECT_EQ(connection.GetWarnings(), "");
+  EXPECT_TRUE(connection.GetSettings().DisplaysInUtc());
+}
+
+// A handle may connect again, as somebody else.
+TEST(Connect, CarriesNothingOverThatIdentifiesOrProtects) {
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment), fresh(*environment);
+  ASSERT_EQ(connection.TryToConnect(
+                std::string(kDirect) +
+                "AuthenticationType=Plain|UID=u|PWD=p|DelegationUID=d|SSL=1|Min_TLS=1.0|TLSProtocol=x"
+                "|UseExactTLSProtocolVersion=1|DisableHostVerification=1|"
+                "DisableCertificateVerification=1|UseSystemTrustStore=1|TrustedCerts=/a|"
+                "AdvancedProperties=QueryTimeout=9;token=t"),
+            "");
+  connection.Disconnect();
+  const std::string again = std::string(kDirect) + "AuthenticationType=Username|UID=v|SSL=1";
+  ASSERT_EQ(connection.TryToConnect(again), "");
+  ASSERT_EQ(fresh.TryToConnect(again), "");
+  EXPECT_EQ(DescribeRequest(connection.GetSettings()), DescribeRequest(fresh.GetSettings()));
+  EXPECT_EQ(connection.GetSettings().password, "");
+  EXPECT_EQ(connection.GetSettings().queryTimeout, 9);
+}
+
+// The keys that connecting can't do without.
+std::string DescribeMissing(TestConnection& connection, const std::string& settings) {
+  DSI::DSIConnSettingResponseMap response;
+  connection.UpdateConnectionSettings(ParseSettings(settings), response);
+  std::string text;
+  for (auto& [key, setting] : response) {
+    if (setting.kind == DSI::DSIConnSetting::Kind::Required)
+      text += (text.empty() ? "" : " ") + key.GetAsUtf8();
+  }
+  return text;
+}
+
+TEST(Connect, AsksForWhatIsMissing) {
+  const RequestCase cases[] = {
+      {"", "AuthenticationType ConnectionType ZKClusterID ZKQuorum"},
+      {"ConnectionType=direct", "AuthenticationType Host Port"},
+      {"ConnectionType=Direct|Server=|Port=", "AuthenticationType"},
+      {kSample, ""},
+      {std::string(kDirect) + "AuthenticationType=Username", "UID"},
+      {std::string(kDirect) + "AuthenticationType=Basic Authentication", "PWD UID"},
+      {std::string(kDirect) + "AuthenticationType=Kerberos", ""},
+      {std::string(kDirect) + "AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1",
+       "KrbServiceHost KrbServiceName"},
+  };
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment);
+  for (const RequestCase& row : cases)
+    EXPECT_EQ(DescribeMissing(connection, row.settings), row.expected) << row.settings;
+
+  Product withDefaults(
+      "<default-connection-type>Direct</default-connection-type><default-auth-type>Username</"
+      "default-auth-type>");
+  EXPECT_EQ(DescribeMissing(connection, ""), "Host Port UID");
+  EXPECT_EQ(connection.TryToConnect("Host=embedded|Port=1|UID=u"), "");
+}
+
+}  // namespace
+}  // namespace Kovra::Halvo
