@@ -8,6 +8,7 @@
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
 #include "Support/TypedDataWrapper/TDWInterval.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
 
 // What an application gets for single values, and which SQLSTATE tells it what is missing.
 namespace Kovra::Support {
@@ -275,6 +276,33 @@ TEST(FetchedValuesTest, Guids) {
             "3322110055447766"
             "8899AABBCCDDEEFF"
             "01000000");
+}
+
+TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
+  g_textOptions = {.numericLeadingZero = true,
+                   .numericOmitScaleZeros = false,
+                   .timestampFractionAlways = true,
+                   .timeFractionAlways = true};
+  g_padLeadingIntervalField = true;
+  EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("-.05"), SQL_C_CHAR), "-0.05");
+  EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("0.000"), SQL_C_CHAR), "0.000");
+  EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.columnPrecision = 3}), "01:02:03.000");
+  EXPECT_EQ(Fetch(SQL_TYPE_TIMESTAMP, TDWTimestamp(), SQL_C_CHAR, {.columnPrecision = 1}),
+            "1900-01-01 00:00:00.0");
+  EXPECT_EQ(Fetch(SQL_INTERVAL_MONTH, TDWSingleFieldInterval{{4}, true}, SQL_C_CHAR), "-04");
+  g_textOptions = {};
+  g_padLeadingIntervalField = false;
+}
+
+TEST(FetchedValuesTest, TextInEveryWideEncoding) {
+  for (const auto encoding :
+       {EncodingType::Utf16LE, EncodingType::Utf16BE, EncodingType::Utf32LE, EncodingType::Utf32BE}) {
+    const FetchOptions options = {.capacity = 404, .wide = encoding};
+    EXPECT_EQ(Fetch(SQL_INTEGER, -12345, SQL_C_WCHAR, options), "-12345");
+    EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("1e99"), SQL_C_WCHAR, options), "1" + std::string(99, '0'));
+    EXPECT_EQ(Fetch(SQL_BINARY, "\xAB", SQL_C_WCHAR, options), "AB");
+    EXPECT_EQ(Fetch(SQL_VARCHAR, "\u20ac", SQL_C_WCHAR, options), "\u20ac");
+  }
 }
 
 TEST(FetchedValuesTest, TextAsText) {
