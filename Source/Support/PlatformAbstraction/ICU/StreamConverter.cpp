@@ -118,9 +118,11 @@ class StreamConverter : public IStreamConverter {
   }
 
   TranscodeResult ConvertInto(TargetBytes& room, bool isFinal) {
-    CompleteCutCharacter();
-    if (m_terminatorSize == 0 || m_output.GetSize() <= room.GetSize()) m_output.MoveTo(room);
-    if (!m_output.IsEmpty()) return TranscodeResult::TargetFull;
+    if (!m_cutCharacter.IsEmpty()) CompleteCutCharacter();
+    if (!m_output.IsEmpty()) {
+      if (m_terminatorSize == 0 || m_output.GetSize() <= room.GetSize()) m_output.MoveTo(room);
+      if (!m_output.IsEmpty()) return TranscodeResult::TargetFull;
+    }
 
     TranscodeResult result = Step(m_source, room, isFinal);
     if (result == TranscodeResult::TargetFull && m_terminatorSize == 0 && room.GetSize() > 0) {
