@@ -10,6 +10,7 @@
 #include <limits>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
@@ -63,7 +64,11 @@ const char* GetLocaleName(LocaleMode mode) {
 
 }  // namespace
 
-kovra_wstring::kovra_wstring(const char* text) : kovra_wstring(text, kNullTerminated, s_ansiEncoding) {}
+// What ends with a zero byte can't be in wide units, whatever the application uses: it is a text of our own.
+kovra_wstring::kovra_wstring(const char* text)
+    : kovra_wstring(
+          text, kNullTerminated,
+          EncodingTraits::GetCodeUnitSize(s_ansiEncoding) == 1 ? s_ansiEncoding : EncodingType::Utf8) {}
 
 kovra_wstring::kovra_wstring(const char* text, std::int64_t length)
     : kovra_wstring(text, length, s_ansiEncoding) {}

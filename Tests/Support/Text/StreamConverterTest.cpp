@@ -110,9 +110,11 @@ TEST(StreamConverterTest, ForgetsACutCharacter) {
 }
 
 TEST(StreamConverterTest, RefusesBrokenTextThatIcuSubstitutes) {
-  const auto convert = [](std::string_view text, std::size_t pieceSize) {
-    const auto converter =
-        StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, EncodingType::Utf16LE, false);
+  const auto create = [] {
+    return StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, EncodingType::Utf16LE, false);
+  };
+  auto converter = create();
+  const auto convert = [&](std::string_view text, std::size_t pieceSize) {
     return kovra_wstring(Stream(*converter, std::string(text), pieceSize, 16).data(), 2,
                          EncodingType::Utf16LE);
   };
@@ -129,8 +131,10 @@ TEST(StreamConverterTest, RefusesBrokenTextThatIcuSubstitutes) {
       EXPECT_EQ(exception.GetMessageKey(), kovra_wstring(u"ICUBadInputErr"));
       EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{Utf8ToWString(c.hex), u"UTF-8"}));
     }
+    EXPECT_EQ(convert("a", 1), kovra_wstring(u"a"));  // it goes on with the next text
   }
   StreamConverterFactory::SetUseOptimized(false);
+  converter = create();
   EXPECT_EQ(convert("\xC0", 1), kovra_wstring(u"\uFFFD"));
   StreamConverterFactory::SetUseOptimized(true);
 }

@@ -32,6 +32,19 @@ TEST(WStringTest, TellsNullFromEmpty) {
   EXPECT_EQ(target.GetLength(), 33);
 }
 
+TEST(WStringTest, DecodesInTheApplicationsEncoding) {
+  const struct {
+    const char* encoding;
+    const char16_t* decoded;
+  } cases[] = {{"latin1", u"a\u00C3\u00A9"}, {"UTF-16", u"a\u00E9"}, {"UTF-8", u"a\u00E9"}};
+  for (const auto& c : cases) {
+    setenv("KOVRA_APP_ANSI_ENCODING", c.encoding, 1);
+    kovra_wstring::InitializeAnsiEncoding();
+    EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(c.decoded)) << c.encoding;
+  }
+  unsetenv("KOVRA_APP_ANSI_ENCODING");
+}
+
 TEST(WStringTest, ComparesWithAndWithoutCase) {
   const struct {
     const char16_t* left;

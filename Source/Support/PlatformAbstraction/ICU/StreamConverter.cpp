@@ -149,11 +149,13 @@ class StreamConverter : public IStreamConverter {
     }
   }
 
-  [[noreturn]] void ThrowBadInput(const SourceBytes& source) const {
+  // Forgets the text, so that the converter stays fit for use.
+  [[noreturn]] void ThrowBadInput(const SourceBytes& source) {
     char hex[5] = "";
     for (std::size_t i = 0; i < std::min<std::size_t>(source.GetSize(), 2); ++i) {
       std::snprintf(hex + 2 * i, 3, "%02X", source.next[i]);
     }
+    Reset();
     KOVRA_THROW(ProductException(
         u"ICUBadInputErr",
         {Utf8ToWString(hex), Utf8ToWString(EncodingTraits::GetEncodingName(m_sourceEncoding))}));
