@@ -7,7 +7,7 @@
 #include "ODBC/Attributes/InfoTypes.h"
 #include "ODBC/Attributes/StatementAttributeInfo.h"
 #include "ODBC/Connection/SupportedFunctions.h"
-#include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
 
@@ -69,7 +69,7 @@ void Connection::Close() noexcept {
 
 void Connection::Disconnect() {
   std::vector<std::shared_ptr<Statement>> statements;
-  std::vector<std::shared_ptr<Descriptor>> descriptors;
+  std::vector<std::shared_ptr<AppDescriptor>> descriptors;
   bool wasConnected;
   {
     const std::lock_guard lock(m_childrenLock);
@@ -205,7 +205,8 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
       AddChild(m_statements, statement);
       *output = statement->GetHandle();
     } else {
-      const auto descriptor = HandleMap::Create<Descriptor>(std::move(self), GetLog());
+      const auto descriptor =
+          HandleMap::Create<AppDescriptor>(std::move(self), AppDescriptor::Kind::Explicit);
       AddChild(m_descriptors, descriptor);
       *output = descriptor->GetHandle();
     }

@@ -19,6 +19,7 @@
 
 namespace Kovra::ODBC {
 
+class AppDescriptor;
 class Descriptor;
 class Statement;
 
@@ -127,7 +128,7 @@ class Connection : public HandleObject, public TaskHost {
   std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock
   mutable std::mutex m_childrenLock;        // guards everything below; nothing else is called under it
   std::vector<std::shared_ptr<Statement>> m_statements;
-  std::vector<std::shared_ptr<Descriptor>> m_descriptors;
+  std::vector<std::shared_ptr<AppDescriptor>> m_descriptors;
   std::map<const HandleObject*, kovra_wstring> m_cursorNames;  // those that the application chose
 };
 

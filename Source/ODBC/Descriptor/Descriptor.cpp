@@ -1,29 +1,224 @@
 #include "ODBC/Descriptor/Descriptor.h"
 
+#include "Support/Tools/Trace.h"
+
 namespace Kovra::ODBC {
 
-Descriptor::Descriptor(std::shared_ptr<Connection> connection, ILogger& log)
-    : HandleObject(kHandleType, connection->GetDriver(), log), m_connection(std::move(connection)) {
+namespace {
+
+using enum DescriptorField::Access;
+
+// What makes a type, in the order in which it must be set.
+constexpr SQLSMALLINT kTypeFields[] = {SQL_DESC_CONCISE_TYPE,
+                                       SQL_DESC_DATETIME_INTERVAL_CODE,
+                                       SQL_DESC_DATETIME_INTERVAL_PRECISION,
+                                       SQL_DESC_PRECISION,
+                                       SQL_DESC_SCALE,
+                                       SQL_DESC_LENGTH,
+                                       SQL_DESC_OCTET_LENGTH};
+
+[[noreturn]] void ThrowUnknownField() {
+  KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidDescFieldIdent"));
+}
+
+template <class T>
+T* GetPointer(const AttributeData& value) {
+  return static_cast<T*>(value.GetPointerValue());
+}
+
+}  // namespace
+
+SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code) {
+  if (code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP) return SQL_TYPE_DATE + code - SQL_CODE_DATE;
+  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidDatetimeSubcodeIdent"));
+}
+
+SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code) {
+  if (code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND)
+    return SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
+  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidIntevalSubcodeIdent"));
+}
+
+Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess access, bool isExplicit)
+    : HandleObject(kHandleType, connection->GetDriver(), connection->GetLog()),
+      m_connection(std::move(connection)),
+      m_access(access),
+      m_isExplicit(isExplicit) {
   GetDiagManager().SetLocale(m_connection->GetDiagManager().GetLocale());
   GetDiagManager().SetODBCVersion(m_connection->GetDiagManager().GetODBCVersion());
 }
 
 Descriptor::~Descriptor() = default;
 
-SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT, SQLSMALLINT, const ValueOut&) {
-  return NotImplemented("SQLGetDescField");
+// Runs a function that reads or writes one field.
+template <class Body>
+SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSMALLINT id, Body&& body) {
+  return Run(function, m_lock, [&] {
+    const DescriptorField* const field = DescriptorFields::Find(id);
+    LogSubject(function, "FieldIdentifier", field ? field->name : nullptr, id);
+    if (record < 0)
+      KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+    if (!field) ThrowUnknownField();
+    body(*field);
+  });
 }
-SQLRETURN Descriptor::SQLSetDescFieldW(SQLSMALLINT, SQLSMALLINT, const ValueIn&) {
-  return NotImplemented("SQLSetDescField");
+
+void Descriptor::CheckWritable(const DescriptorField& field) const {
+  if (Allows(field, Write)) return;
+  if (m_access == &DescriptorField::implRow)
+    KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+  if (!Allows(field, Read)) ThrowUnknownField();
+  KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"ReadOnlyDescField"));
 }
-SQLRETURN Descriptor::SQLGetDescRecW(SQLSMALLINT, const TextOut&, SQLSMALLINT*, SQLSMALLINT*, SQLLEN*,
-                                     SQLSMALLINT*, SQLSMALLINT*, SQLSMALLINT*) {
-  return NotImplemented("SQLGetDescRec");
+
+SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueOut& value) {
+  return RunOnField("SQLGetDescField", record, id, [&](const DescriptorField& field) {
+    if (!Allows(field, Read)) ThrowUnknownField();
+    const AttributeData data = field.isHeader ? ReadHeader(id) : GetRecordField(record, id);
+    if (id == SQL_DESC_BIND_TYPE) {
+      value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
+    } else {
+      value.WriteData(data, GetDiagManager());
+    }
+  });
 }
-SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLLEN, SQLSMALLINT, SQLSMALLINT,
-                                    SQLPOINTER, SQLLEN*, SQLLEN*) {
-  return NotImplemented("SQLSetDescRec");
+
+SQLRETURN Descriptor::SQLSetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueIn& value) {
+  return RunOnField("SQLSetDescField", record, id, [&](const DescriptorField& field) {
+    CheckWritable(field);
+    const AttributeData data = value.GetData(field.type);
+    field.isHeader ? WriteHeader(id, data) : SetRecordField(record, id, data);
+  });
 }
-SQLRETURN Descriptor::SQLCopyDesc(Descriptor&) { return NotImplemented("SQLCopyDesc"); }
+
+SQLRETURN Descriptor::SQLGetDescRecW(SQLSMALLINT record, const TextOut& name, SQLSMALLINT* type,
+                                     SQLSMALLINT* subType, SQLLEN* length, SQLSMALLINT* precision,
+                                     SQLSMALLINT* scale, SQLSMALLINT* nullable) {
+  return RunOnField("SQLGetDescRec", record, SQL_DESC_TYPE, [&](const DescriptorField&) {
+    const auto get = [&](SQLSMALLINT field, SQLSMALLINT* output) {
+      const SQLSMALLINT value = GetRecordField(record, field).GetInt16Value();
+      if (output) *output = value;
+    };
+    get(SQL_DESC_TYPE, type);
+    get(SQL_DESC_DATETIME_INTERVAL_CODE, subType);
+    get(SQL_DESC_PRECISION, precision);
+    get(SQL_DESC_SCALE, scale);
+    if (length) *length = GetRecordField(record, SQL_DESC_OCTET_LENGTH).GetIntNativeValue();
+    // Buffers have no names.
+    if (m_access == &DescriptorField::app) return;
+    get(SQL_DESC_NULLABLE, nullable);
+    name.Write(GetRecordField(record, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
+  });
+}
+
+SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMALLINT subType, SQLLEN length,
+                                    SQLSMALLINT precision, SQLSMALLINT scale, SQLPOINTER data,
+                                    SQLLEN* octetLength, SQLLEN* indicator) {
+  return RunOnField("SQLSetDescRec", record, SQL_DESC_TYPE, [&](const DescriptorField& field) {
+    CheckWritable(field);
+    GetRecordField(record, SQL_DESC_TYPE);  // throws if there can't be such a record
+    const auto set = [&](SQLSMALLINT id, auto value) { SetRecordField(record, id, AttributeData(value)); };
+    if (type == SQL_DATETIME) {
+      set(SQL_DESC_CONCISE_TYPE, DatetimeCodeToConciseType(subType));
+    } else if (type == SQL_INTERVAL) {
+      set(SQL_DESC_CONCISE_TYPE, IntervalCodeToConciseType(subType));
+    } else {
+      set(SQL_DESC_TYPE, type);
+    }
+    set(SQL_DESC_OCTET_LENGTH, std::int64_t{length});
+    set(SQL_DESC_PRECISION, precision);
+    set(SQL_DESC_SCALE, scale);
+    if (m_access == &DescriptorField::app) {
+      set(SQL_DESC_OCTET_LENGTH_PTR, static_cast<void*>(octetLength));
+      set(SQL_DESC_INDICATOR_PTR, static_cast<void*>(indicator));
+    }
+    set(SQL_DESC_DATA_PTR, data);
+  });
+}
+
+SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
+  return Run("SQLCopyDesc", [&] {
+    if (m_access == &DescriptorField::implRow)
+      KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+    if (&source == this) return;
+    const std::scoped_lock lock(m_lock, source.m_lock);
+    try {
+      CopyRecordsFrom(source);
+    } catch (const NoDataException& exception) {
+      throw ODBCInternalException(exception);  // nothing to copy is an error here
+    }
+    for (const DescriptorField& field : DescriptorFields::kFields) {
+      if (field.isHeader && field.id != SQL_DESC_COUNT && Allows(field, Write) && source.Allows(field, Read))
+        WriteHeader(field.id, source.ReadHeader(field.id));
+    }
+  });
+}
+
+void Descriptor::CopyRecordsFrom(const Descriptor& source) {
+  const SQLSMALLINT count = source.GetCount();
+  SetCount(0);
+  for (SQLSMALLINT record = 1; record <= count; ++record) {
+    for (const SQLSMALLINT field : kTypeFields)
+      SetRecordField(record, field, source.GetRecordField(record, field));
+  }
+}
+
+AttributeData Descriptor::GetHeaderField(SQLSMALLINT field) const {
+  const std::lock_guard lock(m_lock);
+  return ReadHeader(field);
+}
+
+void Descriptor::SetHeaderField(SQLSMALLINT field, const AttributeData& value) {
+  const std::lock_guard lock(m_lock);
+  WriteHeader(field, value);
+}
+
+AttributeData Descriptor::ReadHeader(SQLSMALLINT field) const {
+  switch (field) {
+    case SQL_DESC_ALLOC_TYPE:
+      return AttributeData(SQLSMALLINT(m_isExplicit ? SQL_DESC_ALLOC_USER : SQL_DESC_ALLOC_AUTO));
+    case SQL_DESC_ARRAY_SIZE:
+      return AttributeData(std::uint64_t{m_arraySize});
+    case SQL_DESC_ARRAY_STATUS_PTR:
+      return AttributeData(static_cast<void*>(m_arrayStatus));
+    case SQL_DESC_BIND_OFFSET_PTR:
+      return AttributeData(static_cast<void*>(m_bindOffset));
+    case SQL_DESC_BIND_TYPE:
+      return AttributeData(std::uint64_t{m_bindType});
+    case SQL_DESC_COUNT:
+      return AttributeData(GetCount());
+    case SQL_DESC_ROWS_PROCESSED_PTR:
+      return AttributeData(static_cast<void*>(m_rowsProcessed));
+    default:
+      KOVRA_THROW(ODBCInternalException(u"DescFieldNotSupported"));
+  }
+}
+
+void Descriptor::WriteHeader(SQLSMALLINT field, const AttributeData& value) {
+  switch (field) {
+    case SQL_DESC_ARRAY_SIZE:
+      m_arraySize = value.GetUIntNativeValue();
+      break;
+    case SQL_DESC_ARRAY_STATUS_PTR:
+      m_arrayStatus = GetPointer<SQLUSMALLINT>(value);
+      break;
+    case SQL_DESC_BIND_OFFSET_PTR:
+      m_bindOffset = GetPointer<SQLLEN>(value);
+      break;
+    case SQL_DESC_BIND_TYPE:
+      m_bindType = value.GetUIntNativeValue();
+      break;
+    case SQL_DESC_COUNT:
+      if (value.GetInt16Value() < 0)
+        KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_SUPPORT, u"IllegalArgument"));
+      SetCount(value.GetInt16Value());
+      break;
+    case SQL_DESC_ROWS_PROCESSED_PTR:
+      m_rowsProcessed = GetPointer<SQLULEN>(value);
+      break;
+    default:
+      KOVRA_THROW(ODBCInternalException(u"DescFieldNotSupported"));
+  }
+}
 
 }  // namespace Kovra::ODBC

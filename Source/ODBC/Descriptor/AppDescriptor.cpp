@@ -1,0 +1,122 @@
+#include "ODBC/Descriptor/AppDescriptor.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+std::atomic<std::uint64_t> s_lastGeneration = 0;
+
+}  // namespace
+
+AppDescriptor::AppDescriptor(std::shared_ptr<Connection> connection, Kind kind)
+    : Descriptor(std::move(connection), &DescriptorField::app, kind == Kind::Explicit),
+      m_kind(kind),
+      m_generation(++s_lastGeneration) {}
+
+void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
+                         SQLLEN* lengthOrIndicator) {
+  if (column > SHRT_MAX)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  const auto number = static_cast<SQLSMALLINT>(column);
+  const std::lock_guard lock(GetLock());
+  try {
+    if (!FindCType(cType))
+      KOVRA_THROW(ErrorException(DIAG_INVALID_APP_BUFFER_TYPE, COMPONENT_ODBC, u"IllegalDescConciseType"));
+    AppDescriptorRecord record = FindRecord(number);
+    record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+    record.SetField(SQL_DESC_OCTET_LENGTH, AttributeData(std::int64_t{capacity}));
+    record.SetField(SQL_DESC_OCTET_LENGTH_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
+    record.SetField(SQL_DESC_INDICATOR_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
+    record.SetField(SQL_DESC_DATA_PTR, AttributeData(data));
+    Store(number, record);
+  } catch (...) {
+    Drop(number);
+    throw;
+  }
+}
+
+// The record, or what one is that was never set.
+AppDescriptorRecord AppDescriptor::FindRecord(SQLSMALLINT number) const {
+  const auto found = m_records.find(number);
+  if (found != m_records.end()) return found->second;
+  const auto& types = GetParentConnection().GetDSIConnection().GetTypeFactoryProvider();
+  return {types.GetSqlCTypeMetadataFactory(), GetAnsiEncoding()};
+}
+
+void AppDescriptor::Store(SQLSMALLINT number, const AppDescriptorRecord& record) {
+  m_records.insert_or_assign(number, record);
+  m_count = std::max(m_count, number);
+  m_generation = ++s_lastGeneration;
+}
+
+void AppDescriptor::DropRecord(SQLUSMALLINT number) {
+  const std::lock_guard lock(GetLock());
+  if (number <= SHRT_MAX) Drop(static_cast<SQLSMALLINT>(number));
+}
+
+void AppDescriptor::Drop(SQLSMALLINT number) {
+  if (m_records.erase(number) == 0) return;
+  if (number == m_count) m_count = m_records.empty() ? 0 : m_records.rbegin()->first;
+  m_generation = ++s_lastGeneration;
+}
+
+void AppDescriptor::DropRecords() {
+  const std::lock_guard lock(GetLock());
+  SetCount(0);
+}
+
+void AppDescriptor::SetCount(SQLSMALLINT count) {
+  m_records.erase(m_records.upper_bound(count), m_records.end());
+  m_count = count;
+  m_generation = ++s_lastGeneration;
+}
+
+AppDescriptor::Bindings AppDescriptor::GetBindings() const {
+  const std::lock_guard lock(GetLock());
+  Bindings bindings{m_generation, {}};
+  for (const auto& [number, record] : m_records) {
+    if (number > 0 && record.GetBinding().data) bindings.columns.emplace_back(number, record.GetBinding());
+  }
+  return bindings;
+}
+
+SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const {
+  const std::lock_guard lock(GetLock());
+  const auto number = static_cast<SQLSMALLINT>(std::min<SQLUSMALLINT>(column, SHRT_MAX));
+  if (cType == SQL_ARD_TYPE && !m_records.contains(number))
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  AppDescriptorRecord record = FindRecord(number);
+  if (cType != SQL_ARD_TYPE) record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+  return record.GetBinding().type;
+}
+
+AttributeData AppDescriptor::GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const {
+  if (number == 0 && m_kind == Kind::Parameter)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"BookmarkColumnNotSupported"));
+  if (number > m_count) throw NoDataException(u"InvalidDescIndex");
+  return FindRecord(number).GetField(field);
+}
+
+void AppDescriptor::SetRecordField(SQLSMALLINT number, SQLSMALLINT field, const AttributeData& value) {
+  if (number == 0 && m_kind == Kind::Parameter) return;
+  AppDescriptorRecord record = FindRecord(number);
+  record.SetField(field, value);
+  Store(number, record);
+}
+
+void AppDescriptor::CopyRecordsFrom(const Descriptor& source) {
+  const auto* const buffers = dynamic_cast<const AppDescriptor*>(&source);
+  if (!buffers) return Descriptor::CopyRecordsFrom(source);
+  m_records = buffers->m_records;
+  m_count = buffers->m_count;
+  if (m_kind == Kind::Parameter) m_records.erase(0);
+  m_generation = ++s_lastGeneration;
+}
+
+}  // namespace Kovra::ODBC

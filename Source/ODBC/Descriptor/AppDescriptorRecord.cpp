@@ -1,0 +1,174 @@
+#include "ODBC/Descriptor/AppDescriptorRecord.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "ODBC/Descriptor/Descriptor.h"
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+template <class To>
+AttributeData Clamp(std::size_t value) {
+  return AttributeData(static_cast<To>(std::min<std::size_t>(value, std::numeric_limits<To>::max())));
+}
+
+bool IsDatetimeCode(SQLSMALLINT code) { return code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP; }
+bool IsIntervalCode(SQLSMALLINT code) { return code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND; }
+
+bool IsNumber(const TypeMetadata& type) { return type.IsExactNumericType() || type.IsApproximateType(); }
+
+[[noreturn]] void ThrowInconsistent(const char16_t* key) {
+  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, key));
+}
+
+}  // namespace
+
+AppDescriptorRecord::AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding)
+    : m_factory(&factory),
+      m_charEncoding(charEncoding),
+      m_binding{factory.CreateNewSqlCTypeMetadata(SQL_C_DEFAULT)} {}
+
+AttributeData AppDescriptorRecord::GetField(SQLSMALLINT field) const {
+  const SqlCTypeMetadata& type = m_binding.type;
+  const bool hasPrecision = IsNumber(type) || type.IsDatetimeType() || type.IsIntervalType();
+  const std::size_t length =
+      IsNumber(type) ? std::max<std::int16_t>(type.GetPrecision(), 0) : type.GetLength();
+  switch (field) {
+    case SQL_DESC_TYPE:
+      return AttributeData(m_type);
+    case SQL_DESC_CONCISE_TYPE:
+      return AttributeData(type.GetCType());
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+      return AttributeData(m_code);
+    case SQL_DESC_LENGTH:
+      return AttributeData(std::uint64_t{length});
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
+      return Clamp<std::int32_t>(length);
+    case SQL_DESC_PRECISION:
+      return hasPrecision ? AttributeData(type.GetPrecision()) : Clamp<std::int16_t>(type.GetLength());
+    case SQL_DESC_SCALE:
+      return AttributeData(type.IsDatetimeType() || type.IsIntervalType() ? type.GetPrecision()
+                                                                          : type.GetScale());
+    case SQL_DESC_OCTET_LENGTH:
+      return AttributeData(static_cast<std::int64_t>(type.GetOctetLength()));
+    case SQL_DESC_NUM_PREC_RADIX:
+      return AttributeData(type.GetNumPrecRadix());
+    case kDescEncoding:
+      return AttributeData(static_cast<std::int32_t>(type.GetEncoding()));
+    case SQL_DESC_INDICATOR_PTR:
+      return AttributeData(static_cast<void*>(m_binding.indicator));
+    case SQL_DESC_OCTET_LENGTH_PTR:
+      return AttributeData(static_cast<void*>(m_binding.length));
+    case SQL_DESC_DATA_PTR:
+      return AttributeData(static_cast<void*>(m_binding.data));
+    default:
+      KOVRA_THROW(ODBCInternalException(u"InvalidDescFieldIdent"));
+  }
+}
+
+void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value) {
+  SqlCTypeMetadata& type = m_binding.type;
+  const bool isInterval = m_type == SQL_INTERVAL;
+  switch (field) {
+    case SQL_DESC_TYPE:
+      return SetType(value.GetInt16Value());
+    case SQL_DESC_CONCISE_TYPE:
+      return SetConciseType(value.GetInt16Value());
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+      return SetCode(value.GetInt16Value());
+    case SQL_DESC_LENGTH:
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION: {
+      const std::uint64_t length =
+          field == SQL_DESC_LENGTH ? value.GetUIntNativeValue() : std::max(value.GetInt32Value(), 0);
+      type.SetLength(length);
+      if (!isInterval) type.SetPrecision(Clamp<std::int16_t>(length).GetInt16Value());
+      break;
+    }
+    case SQL_DESC_PRECISION:
+      type.SetPrecision(value.GetInt16Value());
+      if (isInterval) {
+        type.SetScale(value.GetInt16Value());
+      } else {
+        type.SetLength(std::max<std::int16_t>(value.GetInt16Value(), 0));
+      }
+      break;
+    case SQL_DESC_SCALE:
+      type.SetScale(value.GetInt16Value());
+      if (isInterval) type.SetPrecision(value.GetInt16Value());
+      break;
+    case SQL_DESC_OCTET_LENGTH:
+      if (value.GetIntNativeValue() < 0)
+        KOVRA_THROW(
+            ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+      type.SetOctetLength(static_cast<std::size_t>(value.GetIntNativeValue()));
+      break;
+    case kDescEncoding:
+      if (value.GetInt32Value() < 0 || value.GetInt32Value() >= kEncodingCount)
+        KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidEncodingType"));
+      type.SetEncoding(static_cast<EncodingType>(value.GetInt32Value()));
+      return;
+    case SQL_DESC_INDICATOR_PTR:
+      m_binding.indicator = static_cast<SQLLEN*>(value.GetPointerValue());
+      return;
+    case SQL_DESC_OCTET_LENGTH_PTR:
+      m_binding.length = static_cast<SQLLEN*>(value.GetPointerValue());
+      return;
+    case SQL_DESC_DATA_PTR:
+      CheckConsistency();
+      m_binding.data = static_cast<std::byte*>(value.GetPointerValue());
+      return;
+    default:
+      KOVRA_THROW(ODBCInternalException(u"InvalidDescFieldIdent"));
+  }
+  m_binding.data = nullptr;
+}
+
+void AppDescriptorRecord::SetType(SQLSMALLINT type) {
+  if (type == SQL_DATETIME) {
+    if (!IsDatetimeCode(m_code)) ThrowInconsistent(u"InvalidDatetimeCodeIdent");
+    type = DatetimeCodeToConciseType(m_code);
+  } else if (type == SQL_INTERVAL) {
+    if (!IsIntervalCode(m_code)) ThrowInconsistent(u"InvalidIntervalCode");
+    type = IntervalCodeToConciseType(m_code);
+  } else if (!FindCType(type) || GetVerboseType(type) != type) {
+    ThrowInconsistent(u"IllegalDescType");
+  }
+  SetConciseType(type);
+}
+
+void AppDescriptorRecord::SetConciseType(SQLSMALLINT cType) {
+  if (!FindCType(cType)) ThrowInconsistent(u"IllegalDescConciseType");
+  SqlCTypeMetadata type = m_factory->CreateNewSqlCTypeMetadata(cType);
+  type.SetOctetLength(m_binding.type.GetOctetLength());
+  if (type.IsCharacterType()) type.SetEncoding(m_charEncoding);
+  m_binding.type = type;
+  m_binding.data = nullptr;
+  m_type = GetVerboseType(cType);
+  m_code = GetDatetimeIntervalCode(cType);
+}
+
+void AppDescriptorRecord::SetCode(SQLSMALLINT code) {
+  const bool isNewType =
+      (m_type == SQL_DATETIME && IsDatetimeCode(code)) || (m_type == SQL_INTERVAL && IsIntervalCode(code));
+  m_code = code;
+  if (isNewType) return SetType(m_type);
+  m_binding.data = nullptr;
+}
+
+// A buffer is the last thing to be set.
+void AppDescriptorRecord::CheckConsistency() const {
+  if (m_type == SQL_DATETIME && !IsDatetimeCode(m_code)) ThrowInconsistent(u"InvalidDatetimeCodeIdent");
+  if (m_type == SQL_INTERVAL && !IsIntervalCode(m_code)) ThrowInconsistent(u"InvalidIntervalCode");
+  try {
+    m_binding.type.CheckValidity();
+  } catch (const BadTypeMetadataException& exception) {
+    KOVRA_THROW(ErrorException(DIAG_INVALID_PRECISION_OR_SCALE, exception.GetComponentId(),
+                               exception.GetMessageKey(), exception.GetMessageParams()));
+  }
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstddef>
+
+#include "ODBC/ODBCTypes.h"
+#include "Support/AttributeData.h"
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+
+namespace Kovra::ODBC {
+
+// A buffer of the application: its type, and where the value, its length and "it is NULL" belong. All three
+// may be null, and the last two are usually the same.
+struct Binding {
+  SqlCTypeMetadata type;
+  std::byte* data = nullptr;
+  SQLLEN* length = nullptr;
+  SQLLEN* indicator = nullptr;
+};
+
+// A record of an application descriptor: one column or parameter. It is bound while it has a buffer; whatever
+// changes its type unbinds it, because the buffer was meant for the old one.
+class AppDescriptorRecord {
+ public:
+  // Of type SQL_C_DEFAULT. The factory must outlive the record; `charEncoding` is that of SQL_C_CHAR.
+  AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding);
+
+  const Binding& GetBinding() const { return m_binding; }
+
+  // These know the record fields of application descriptors. A value that can't be is thrown, and then
+  // changes nothing.
+  AttributeData GetField(SQLSMALLINT field) const;
+  void SetField(SQLSMALLINT field, const AttributeData& value);
+
+ private:
+  void SetType(SQLSMALLINT type);
+  void SetConciseType(SQLSMALLINT cType);
+  void SetCode(SQLSMALLINT code);
+  void CheckConsistency() const;
+
+  const SqlCTypeMetadataFactory* m_factory;
+  EncodingType m_charEncoding;
+  Binding m_binding;
+  SQLSMALLINT m_type = SQL_C_DEFAULT;  // SQL_DATETIME and SQL_INTERVAL stand for all of their kind
+  SQLSMALLINT m_code = 0;              // which of these it is
+};
+
+}  // namespace Kovra::ODBC

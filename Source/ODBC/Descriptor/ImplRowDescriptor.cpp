@@ -1,0 +1,180 @@
+#include "ODBC/Descriptor/ImplRowDescriptor.h"
+
+#include <algorithm>
+#include <climits>
+#include <string>
+
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+// Dates and times have other codes in ODBC 2.
+SQLSMALLINT AdaptConciseTypeWithOdbcVersion(SQLSMALLINT type, SQLINTEGER version) {
+  constexpr SQLSMALLINT kDistance = SQL_TYPE_DATE - SQL_DATE;
+  if (version == SQL_OV_ODBC2)
+    return type >= SQL_TYPE_DATE && type <= SQL_TYPE_TIMESTAMP ? type - kDistance : type;
+  return type >= SQL_DATE && type <= SQL_TIMESTAMP ? type + kDistance : type;
+}
+
+// A value that ODBC counts from 0 to `last`.
+AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT last) {
+  if (value < 0 || value > last)
+    KOVRA_THROW(ODBCInternalException(u"DescFieldValueNotSupported", {field, std::to_string(value)}));
+  return AttributeData(value);
+}
+
+template <class To>
+AttributeData Clamp(std::size_t value) {
+  return AttributeData(static_cast<To>(std::min<std::size_t>(value, std::numeric_limits<To>::max())));
+}
+
+std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size) {
+  if (type.IsWideCharacterType())
+    return size * EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding());
+  return type.IsCharacterOrBinaryType() ? size : type.GetOctetLength();
+}
+
+AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEGER odbcVersion) {
+  const SqlTypeMetadata& type = column.GetMetadata();
+  const DSI::DSIColumnMetadata& facts = column.GetColumnMetadata();
+  const std::size_t size = type.IsExactNumericType() ? type.GetPrecision() : column.GetColumnSize();
+  switch (field) {
+    case SQL_DESC_TYPE:
+      return AttributeData(type.GetVerboseType());
+    case SQL_DESC_CONCISE_TYPE:
+      return AttributeData(AdaptConciseTypeWithOdbcVersion(type.GetConciseType(), odbcVersion));
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+      return AttributeData(type.GetDatetimeIntervalCode());
+    case SQL_COLUMN_LENGTH:
+    case SQL_DESC_OCTET_LENGTH:
+      return Clamp<std::int64_t>(GetOctetLength(type, size));
+    case SQL_COLUMN_PRECISION:
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
+      return Clamp<std::int32_t>(type.IsIntervalType() ? type.GetLength() : size);
+    case SQL_DESC_LENGTH:
+      return AttributeData(std::uint64_t{size});
+    case SQL_COLUMN_SCALE:
+    case SQL_DESC_SCALE:
+      return AttributeData(type.IsTimeOrTimestampType() || type.IsIntervalType() ? type.GetPrecision()
+                                                                                 : type.GetScale());
+    case SQL_DESC_PRECISION:
+      if (type.IsApproximateType() || type.IsExactNumericType() || type.IsIntervalType() ||
+          type.IsDatetimeType())
+        return AttributeData(type.GetPrecision());
+      return Clamp<std::int16_t>(size);
+    case SQL_DESC_DISPLAY_SIZE:
+      return Clamp<std::int64_t>(type.GetDisplaySize(size));
+    case SQL_DESC_UNSIGNED:
+      return AttributeData(std::int16_t{type.IsUnsigned()});
+    case SQL_DESC_FIXED_PREC_SCALE:
+      return AttributeData(std::int16_t{type.IsFixedPrecisionScale()});
+    case SQL_DESC_UPDATABLE:
+      return CheckValue(u"SQL_DESC_UPDATABLE", facts.updatable, SQL_ATTR_READWRITE_UNKNOWN);
+    case SQL_DESC_AUTO_UNIQUE_VALUE:
+      return AttributeData(std::int32_t{facts.isAutoUnique});
+    case SQL_DESC_CASE_SENSITIVE:
+      return AttributeData(std::int32_t{facts.isCaseSensitive});
+    case SQL_DESC_SEARCHABLE:
+      return CheckValue(u"SQL_DESC_SEARCHABLE", facts.searchable, SQL_PRED_SEARCHABLE);
+    case SQL_DESC_NULLABLE:
+      return CheckValue(u"SQL_DESC_NULLABLE", facts.nullable, SQL_NULLABLE_UNKNOWN);
+    case SQL_DESC_TYPE_NAME:
+      return AttributeData(type.GetTypeName());
+    case SQL_DESC_LOCAL_TYPE_NAME:
+      return AttributeData(type.GetLocalTypeName());
+    case SQL_DESC_LITERAL_PREFIX:
+      return AttributeData(type.GetLiteralPrefix());
+    case SQL_DESC_LITERAL_SUFFIX:
+      return AttributeData(type.GetLiteralSuffix());
+    case SQL_DESC_TABLE_NAME:
+    case SQL_DESC_BASE_TABLE_NAME:
+      return AttributeData(facts.tableName);
+    case SQL_DESC_SCHEMA_NAME:
+      return AttributeData(facts.schemaName);
+    case SQL_DESC_CATALOG_NAME:
+      return AttributeData(facts.catalogName);
+    case SQL_DESC_LABEL:
+      return AttributeData(facts.label);
+    case SQL_DESC_BASE_COLUMN_NAME:
+      return AttributeData(facts.name);
+    case SQL_DESC_NAME:
+      return AttributeData(facts.isUnnamed ? kovra_wstring(u"") : facts.name);
+    case SQL_DESC_UNNAMED:
+      return AttributeData(SQLSMALLINT(facts.isUnnamed ? SQL_UNNAMED : SQL_NAMED));
+    case SQL_DESC_NUM_PREC_RADIX:
+      return AttributeData(type.GetNumPrecRadix());
+    case kDescDataSourceType:
+      return AttributeData(type.GetDataSourceType());
+    case kDescEncoding:
+      return AttributeData(static_cast<std::int32_t>(type.GetEncoding()));
+    case kDescTypeNullable:
+      return AttributeData(type.GetNullable());
+    default:
+      KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidDescFieldIdent"));
+  }
+}
+
+}  // namespace
+
+ImplRowDescriptor::ImplRowDescriptor(std::shared_ptr<Connection> connection)
+    : Descriptor(std::move(connection), &DescriptorField::implRow) {}
+
+void ImplRowDescriptor::SetColumns(std::shared_ptr<const DSI::DSIResultSetColumns> columns) {
+  const std::lock_guard lock(GetLock());
+  m_columns.swap(columns);
+  m_isPopulated = true;
+}
+
+void ImplRowDescriptor::ClearColumns() {
+  const std::lock_guard lock(GetLock());
+  m_columns.reset();
+  m_isPopulated = false;
+}
+
+SQLSMALLINT ImplRowDescriptor::GetColumnCount() const {
+  const std::lock_guard lock(GetLock());
+  return CountColumns();
+}
+
+AttributeData ImplRowDescriptor::GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const {
+  const std::lock_guard lock(GetLock());
+  if (column == 0 || column > CountColumns())
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  return GetRecordField(static_cast<SQLSMALLINT>(column), field);
+}
+
+SQLSMALLINT ImplRowDescriptor::CountColumns() const {
+  return m_columns ? static_cast<SQLSMALLINT>(std::min<int>(m_columns->GetColumnCount(), SHRT_MAX)) : 0;
+}
+
+void ImplRowDescriptor::CheckPopulated() const {
+  if (!m_isPopulated) KOVRA_THROW(ErrorException(DIAG_STMT_NOT_PREPARED, COMPONENT_ODBC, u"StmtNotPrep"));
+}
+
+SQLSMALLINT ImplRowDescriptor::GetCount() const {
+  CheckPopulated();
+  const SQLSMALLINT count = CountColumns();
+  if (count == 0) throw NoDataException(u"InvalidDescCount");
+  return count;
+}
+
+AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const {
+  CheckPopulated();
+  if (record == 0)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"BookmarkColumnNotSupported"));
+  if (record > CountColumns()) throw NoDataException(u"DescRecNotFound");
+  return GetField(m_columns->GetColumn(static_cast<std::uint16_t>(record - 1)), field,
+                  GetParentConnection().GetDiagManager().GetODBCVersion());
+}
+
+// The field table lets nobody write to the columns.
+void ImplRowDescriptor::SetCount(SQLSMALLINT) {
+  KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+}
+void ImplRowDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) { SetCount(0); }
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "DSI/DSIResultSetColumns.h"
+#include "ODBC/Descriptor/Descriptor.h"
+
+namespace Kovra::ODBC {
+
+// A statement's implementation row descriptor: the columns of its current result, or of the query that it has
+// prepared.
+class ImplRowDescriptor final : public Descriptor {
+ public:
+  explicit ImplRowDescriptor(std::shared_ptr<Connection> connection);
+
+  // Null for a query that gives no columns, which is not the same as no query.
+  void SetColumns(std::shared_ptr<const DSI::DSIResultSetColumns> columns);
+  void ClearColumns();
+
+  // For SQLNumResultCols: 0 without columns.
+  SQLSMALLINT GetColumnCount() const;
+  // For SQLColAttribute and SQLDescribeCol. Throws 07009 for a column that isn't there and HY091 for a field
+  // that columns don't have.
+  AttributeData GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const;
+
+ private:
+  SQLSMALLINT GetCount() const override;
+  void SetCount(SQLSMALLINT count) override;
+  AttributeData GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const override;
+  void SetRecordField(SQLSMALLINT record, SQLSMALLINT field, const AttributeData& value) override;
+
+  SQLSMALLINT CountColumns() const;
+  void CheckPopulated() const;
+
+  std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
+  bool m_isPopulated = false;
+};
+
+}  // namespace Kovra::ODBC
