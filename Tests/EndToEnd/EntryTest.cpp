@@ -11,8 +11,6 @@
 namespace Kovra {
 namespace {
 
-const PrivateConfiguration kConfiguration;
-
 template <class Char>
 Char* Text(const auto* text) {
   return const_cast<Char*>(reinterpret_cast<const Char*>(text));
