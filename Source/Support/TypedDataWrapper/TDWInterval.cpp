@@ -12,7 +12,7 @@ namespace Kovra::Support {
 namespace {
 
 // What stands before a field, unless it is the first.
-constexpr char kSeparators[] = {0, 0, '-', 0, ' ', ':', ':', '.'};
+constexpr char kSeparators[] = {0, 0, '-', '-', ' ', ':', ':', '.'};
 
 // Reads digits off the front of `text`. A fraction is scaled to nanoseconds.
 bool ParseField(std::string_view& text, bool isFraction, std::uint32_t& value) {
