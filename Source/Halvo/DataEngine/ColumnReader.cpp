@@ -1,0 +1,239 @@
+#include "Halvo/DataEngine/ColumnReader.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/LargeInteger.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+#include "Support/TypedDataWrapper/TDWDateTime.h"
+#include "Support/TypedDataWrapper/TDWExactNumericType.h"
+#include "Support/TypedDataWrapper/TDWInterval.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using Drill::MinorType;
+using Support::IntervalField;
+using Support::SqlData;
+using Support::SupportException;
+
+template <std::size_t kSize>
+bool ReadPlain(const ColumnReader& column, std::size_t row, SqlData& target) {
+  std::memcpy(target.GetBuffer(), column.vector->getData() + row * kSize, kSize);
+  return true;
+}
+
+bool ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
+  return target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
+}
+
+// ---- Text and bytes ----
+
+bool Attach(std::string_view value, SqlData& target) {
+  static char empty;
+  target.AttachBuffer(value.empty() ? &empty : const_cast<char*>(value.data()), value.size());
+  return true;
+}
+
+bool ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::string_view value = column.vector->getValue(row);
+  Attach(value.substr(0, column.maxLength), target);
+  return value.size() <= column.maxLength;
+}
+
+// The bytes that so many characters of UTF-8 take.
+std::size_t GetLengthInBytes(std::string_view text, std::size_t characters) {
+  const auto isFirstByte = [](char c) { return (c & 0xC0) != 0x80; };
+  return std::ranges::find_if(text, [&](char c) { return isFirstByte(c) && characters-- == 0; }) -
+         text.begin();
+}
+
+bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::string_view value = column.vector->getValue(row);
+  if (value.size() <= column.maxLength) return Attach(value, target);
+  const std::size_t length = GetLengthInBytes(value, column.maxLength);
+  Attach(value.substr(0, length), target);
+  return length == value.size();
+}
+
+// ---- Dates and times ----
+
+constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
+
+std::int64_t GetEpochMilliseconds(const char* value) {
+  using std::chrono::sys_days;
+  static constexpr std::int64_t kDay = 86'400'000;
+  static constexpr std::int64_t kFirst =
+      sys_days(std::chrono::year(-9998) / 1 / 1).time_since_epoch().count() * kDay;
+  static constexpr std::int64_t kEnd =
+      sys_days(std::chrono::year(10'000) / 1 / 1).time_since_epoch().count() * kDay;
+  std::int64_t milliseconds;
+  std::memcpy(&milliseconds, value, sizeof(milliseconds));
+  if (milliseconds < kFirst || milliseconds >= kEnd)
+    KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
+  return milliseconds;
+}
+
+// ODBC has no year 0: the year before 1 is -1.
+std::int16_t ToYear(std::int32_t year) { return static_cast<std::int16_t>(year > 0 ? year : year - 1); }
+
+template <class Value>
+void SetDate(const Drill::DateHolder& date, Value& target) {
+  target.year = ToYear(date.year);
+  target.month = static_cast<std::uint16_t>(date.month);
+  target.day = static_cast<std::uint16_t>(date.day);
+}
+
+template <class Value>
+void SetTime(const Drill::TimeHolder& time, Value& target) {
+  target.hour = static_cast<std::uint16_t>(time.hour);
+  target.minute = static_cast<std::uint16_t>(time.minute);
+  target.second = static_cast<std::uint16_t>(time.second);
+  target.fraction = time.millisecond * kNanosecondsPerMillisecond;
+}
+
+void SetTimestamp(std::int64_t epochMilliseconds, SqlData& target) {
+  const Drill::DateTimeHolder value(epochMilliseconds);
+  auto& timestamp = target.GetValue<Support::TDWTimestamp>();
+  SetDate(value, timestamp);
+  SetTime(value, timestamp);
+}
+
+bool ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
+  SetDate(Drill::DateHolder(GetEpochMilliseconds(column.vector->getValue(row).data())),
+          target.GetValue<Support::TDWDate>());
+  return true;
+}
+
+bool ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
+  SetTime(Drill::TimeHolder(column.vector->get<std::int32_t>(row)), target.GetValue<Support::TDWTime>());
+  return true;
+}
+
+bool ReadTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
+  SetTimestamp(GetEpochMilliseconds(column.vector->getValue(row).data()), target);
+  return true;
+}
+
+// The moment is that in UTC; the zone that it was written with doesn't show.
+bool ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::int64_t milliseconds = GetEpochMilliseconds(column.vector->getValue(row).data());
+  std::int64_t offset = 0;
+  if (!column.displaysInUtc) {
+    const std::time_t seconds =
+        std::chrono::floor<std::chrono::seconds>(std::chrono::milliseconds(milliseconds)).count();
+    std::tm local{};
+    if (localtime_r(&seconds, &local)) offset = local.tm_gmtoff;
+  }
+  SetTimestamp(milliseconds + offset * 1000, target);
+  return true;
+}
+
+// ---- Intervals ----
+
+// A column counts fractions in the units of its precision.
+void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
+  target.GetValue<Support::TDWDaySecondInterval>().Get<IntervalField::Fraction>() =
+      nanoseconds /
+      static_cast<std::uint32_t>(Support::kPowersOfTen[9 - target.GetMetadata().GetPrecision()]);
+}
+
+bool ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+  return target.GetValue<Support::TDWYearMonthInterval>().Set(column.vector->getValue(row), true);
+}
+
+bool ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+  auto& value = target.GetValue<Support::TDWDaySecondInterval>();
+  value.Set(column.vector->getValue(row), true);
+  SetFraction(value.Get<IntervalField::Fraction>(), target);
+  return true;
+}
+
+// Years, months, days and a time, as in 1-2-3 10:20:30.5. ODBC has no such interval: months become days.
+bool ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+  using enum IntervalField;
+  static constexpr double kDaysPerMonth = 30.436875;
+  Support::TDWInterval<Support::QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, Year, Month, Day, Hour, Minute,
+                       Second, Fraction>
+      general;
+  const std::string_view text = column.vector->getValue(row);
+  general.Set(text, true);
+  const double days =
+      (general.Get<Year>() * 12.0 + general.Get<Month>()) * kDaysPerMonth + general.Get<Day>();
+  if (days >= 1e9)
+    KOVRA_THROW(SupportException(Support::QK_ERR_LEADING_PRECISION_EXCEEDED, {std::string(text)}));
+  target.GetValue<Support::TDWDaySecondInterval>() = {
+      {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},
+      general.isNegative};
+  SetFraction(general.Get<Fraction>(), target);
+  return true;
+}
+
+// ---- Types ----
+
+constexpr DrillType kTypes[] = {
+    {MinorType::LATE, "LATE", 12, ReadText},
+    {MinorType::MAP, "MAP", 12, ReadText},
+    {MinorType::TINYINT, "TINYINT", -6, ReadPlain<1>},
+    {MinorType::SMALLINT, "SMALLINT", 5, ReadPlain<2>},
+    {MinorType::INT, "INT", 4, ReadPlain<4>},
+    {MinorType::BIGINT, "BIGINT", -5, ReadPlain<8>},
+    {MinorType::DECIMAL9, "DECIMAL9", 3, ReadDecimal},
+    {MinorType::DECIMAL18, "DECIMAL18", 3, ReadDecimal},
+    {MinorType::DECIMAL28SPARSE, "DECIMAL28SPARSE", 3, ReadDecimal},
+    {MinorType::DECIMAL38SPARSE, "DECIMAL38SPARSE", 3, ReadDecimal},
+    {MinorType::MONEY, "MONEY", 3, ReadDecimal},
+    {MinorType::DATE, "DATE", 91, ReadDate},
+    {MinorType::TIME, "TIME", 92, ReadTime},
+    {MinorType::TIMETZ, "TIMETZ", 93, ReadZonedTimestamp},
+    {MinorType::TIMESTAMPTZ, "TIMESTAMPTZ", 93, ReadZonedTimestamp},
+    {MinorType::TIMESTAMP, "TIMESTAMP", 93, ReadTimestamp},
+    {MinorType::INTERVAL, "INTERVAL", 110, ReadGeneralInterval},
+    {MinorType::FLOAT4, "FLOAT4", 7, ReadPlain<4>},
+    {MinorType::FLOAT8, "FLOAT8", 8, ReadPlain<8>},
+    {MinorType::BIT, "BIT", -7, ReadPlain<1>},
+    {MinorType::FIXEDCHAR, "FIXEDCHAR", 1, ReadText},
+    {MinorType::FIXED16CHAR, "FIXED16CHAR", -8, ReadText},
+    {MinorType::FIXEDBINARY, "FIXEDBINARY", -2, ReadBytes},
+    {MinorType::VARCHAR, "VARCHAR", 12, ReadText},
+    {MinorType::VAR16CHAR, "VAR16CHAR", -9, ReadText},
+    {MinorType::VARBINARY, "VARBINARY", -3, ReadBytes},
+    {MinorType::UINT1, "UINT1", -6, ReadPlain<1>},
+    {MinorType::UINT2, "UINT2", 5, ReadPlain<2>},
+    {MinorType::UINT4, "UINT4", 4, ReadPlain<4>},
+    {MinorType::UINT8, "UINT8", -5, ReadPlain<8>},
+    {MinorType::DECIMAL28DENSE, "DECIMAL28DENSE", 3, ReadDecimal},
+    {MinorType::DECIMAL38DENSE, "DECIMAL38DENSE", 3, ReadDecimal},
+    {MinorType::DM_UNKNOWN, "DM_UNKNOWN", 12, ReadText},
+    {MinorType::INTERVALYEAR, "INTERVALYEAR", 107, ReadYearInterval},
+    {MinorType::INTERVALDAY, "INTERVALDAY", 110, ReadDayInterval},
+    {MinorType::LIST, "LIST", 12, ReadText},
+    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", 12, ColumnReader::ReadNothing},
+    {MinorType::UNION, "UNION", 12, ReadText},
+    {MinorType::VARDECIMAL, "VARDECIMAL", 3, ReadDecimal},
+};
+constexpr DrillType kUnknownType = {MinorType::DM_UNKNOWN, "unknown", 12, ColumnReader::ReadNothing};
+
+}  // namespace
+
+bool ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) {
+  target.SetNull(true);
+  return true;
+}
+
+const DrillType& GetDrillType(MinorType type) {
+  const DrillType* found = std::ranges::find(kTypes, type, &DrillType::type);
+  return found == std::end(kTypes) ? kUnknownType : *found;
+}
+
+ColumnReader::Function FindReader(const Drill::FieldMetadata& field, const Support::SqlTypeMetadata& column) {
+  const DrillType& type = GetDrillType(field.minorType);
+  const bool fits =
+      column.IsCharacterData() ? type.function == ReadText : type.sqlType == column.GetConciseType();
+  return fits && field.dataMode != Drill::DataMode::Repeated ? type.function : ColumnReader::ReadNothing;
+}
+
+}  // namespace Kovra::Halvo

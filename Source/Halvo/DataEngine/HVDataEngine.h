@@ -1,0 +1,30 @@
+#pragma once
+
+#include "DSI/IDataEngine.h"
+#include "Halvo/Core/HVStatement.h"
+#include "Halvo/DataEngine/HVResultSet.h"
+#include "Halvo/DataEngine/SqlText.h"
+
+namespace Kovra::Halvo {
+
+// Prepares SQL text for a Drill server: learns what columns it will give, if somebody wants to know, and
+// rewrites it where the settings ask for that.
+class HVDataEngine : public DSI::IDataEngine {
+ public:
+  explicit HVDataEngine(HVStatement& statement) : m_statement(statement) {}
+
+  std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose) override;
+
+  // For the driver's own questions about the server's schemas: their values come whole, whatever the settings
+  // say.
+  void SetUsedForMetadataQuery() { m_isUsedForMetadata = true; }
+
+ private:
+  std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
+  void LearnColumns(HVResultSet& result, StatementKind kind) const;
+
+  HVStatement& m_statement;
+  bool m_isUsedForMetadata = false;
+};
+
+}  // namespace Kovra::Halvo

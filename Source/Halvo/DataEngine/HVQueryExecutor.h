@@ -1,0 +1,28 @@
+#pragma once
+
+#include "DSI/IQueryExecutor.h"
+#include "Halvo/DataEngine/HVResultSet.h"
+
+namespace Kovra::Halvo {
+
+// A query with its only result, which it runs as often as it is asked to.
+class HVQueryExecutor : public DSI::IQueryExecutor {
+ public:
+  explicit HVQueryExecutor(std::unique_ptr<HVResultSet> result) : m_result(*result) {
+    m_results.AddResult(std::move(result));
+  }
+
+  void Execute() override {
+    m_results.Reset();
+    m_result.Execute();
+  }
+  void CancelExecute() override { m_result.Cancel(); }
+  void ClearCancel() override { m_result.ClearCancel(); }
+  DSI::DSIResults& GetResults() override { return m_results; }
+
+ private:
+  DSI::DSIResults m_results;
+  HVResultSet& m_result;  // one of them
+};
+
+}  // namespace Kovra::Halvo

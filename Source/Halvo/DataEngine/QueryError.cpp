@@ -1,0 +1,63 @@
+#include "Halvo/DataEngine/QueryError.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "DSI/DSIException.h"
+#include "Halvo/Core/HVUtils.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using Support::ErrorException;
+
+struct Failure {
+  Drill::status_t status;
+  Support::DiagState state;
+  const char16_t* key;
+};
+
+constexpr Failure kFailures[] = {
+    {Drill::QRY_TIMEOUT, Support::DIAG_HYT00, u"HVQueryTimeout"},
+    {Drill::QRY_COMM_ERROR, Support::DIAG_08S01, u"HVCommError"},
+    {Drill::QRY_CLIENT_OUTOFMEM, Support::DIAG_HY001, u"HVClientOutOfMem"},
+};
+
+constexpr std::string_view kCommunicationErrors[] = {"30001", "30002", "30003", "30004", "30005",
+                                                     "30007", "30008", "30009", "30014", "30015",
+                                                     "30018", "30019", "30022", "30028"};
+
+Failure FindFailure(Drill::status_t status, const char16_t* failureKey) {
+  if (status == Drill::QRY_FAILURE || status == Drill::QRY_FAILED)
+    return {status, Support::DIAG_GENERAL_ERROR, failureKey};
+  const Failure* found = std::ranges::find(kFailures, status, &Failure::status);
+  if (found != std::end(kFailures)) return *found;
+  return {status, Support::DIAG_GENERAL_ERROR, u"HVQueryMiscFailure"};
+}
+
+}  // namespace
+
+bool IsServerCommunicationError(Drill::status_t status, const std::string& errorText) {
+  if (status == Drill::QRY_SUCCESS || status == Drill::QRY_CANCELED || errorText.size() < 6) return false;
+  return std::ranges::count(kCommunicationErrors, std::string_view(errorText).substr(1, 5)) != 0;
+}
+
+void ThrowQueryError(Drill::status_t status, const std::string& errorText,
+                     const Support::kovra_wstring& request, HVStatement& statement,
+                     const char16_t* failureKey) {
+  if (status == Drill::QRY_CANCELED)
+    KOVRA_THROW(DSI::OperationCanceledException(Support::COMPONENT_PRODUCT, u"HVQueryCancel", {request}));
+
+  const HVConnectionSettings& settings = statement.GetSettings();
+  std::string text = request.GetAsUtf8();
+  if (!text.empty()) text += '\n';
+  text += errorText;
+  HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
+  Failure failure = FindFailure(status, failureKey);
+  if (IsServerCommunicationError(status, errorText)) failure.state = Support::DIAG_08S01;
+  KOVRA_THROW(ErrorException(failure.state, Support::COMPONENT_PRODUCT, failure.key,
+                             {Support::Utf8ToWString(text), std::to_string(settings.queryTimeout)}));
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,91 @@
+#include "Halvo/DataEngine/SqlText.h"
+
+#include <algorithm>
+
+#include "DriverSupport/GeneralUtils/DSSqlText.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using DriverSupport::DSSqlText::SkipLiteralOrComment;
+using DriverSupport::DSSqlText::SkipQuotedName;
+using Text = std::u16string_view;
+
+struct Beginning {
+  Text first, second;
+  StatementKind kind;
+};
+
+constexpr Beginning kBeginnings[] = {
+    {u"SELECT", u"", StatementKind::Query},
+    {u"VALUES", u"", StatementKind::Query},
+    {u"WITH", u"", StatementKind::Query},
+    {u"CREATE", u"", StatementKind::Action},
+    {u"DROP", u"", StatementKind::Action},
+    {u"DESCRIBE", u"", StatementKind::Describe},
+    {u"SHOW", u"TABLES", StatementKind::ShowTables},
+    {u"SHOW", u"DATABASES", StatementKind::ShowSchemas},
+    {u"SHOW", u"FILES", StatementKind::ShowFiles},
+    {u"SHOW", u"SCHEMAS", StatementKind::ShowSchemas},
+    {u"REFRESH", u"", StatementKind::Action},
+    {u"USE", u"", StatementKind::Action},
+    {u"SET", u"", StatementKind::Action},
+    {u"RESET", u"", StatementKind::Action},
+    {u"ANALYZE", u"TABLE", StatementKind::Action},
+    {u"ALTER", u"SYSTEM", StatementKind::Action},
+    {u"EXPLAIN", u"", StatementKind::Report},
+    {u"SHOW", u"", StatementKind::Report},
+    {u"DESC", u"", StatementKind::Report},
+};
+
+constexpr bool IsWhiteSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
+
+// Behind the white space and the comments that begin there.
+std::size_t SkipBlanks(Text sql, std::size_t at) {
+  while (at < sql.size() && sql[at] != u'\'') {
+    const std::size_t next = IsWhiteSpace(sql[at]) ? at + 1 : SkipLiteralOrComment(sql, at);
+    if (next == at) break;
+    at = next;
+  }
+  return at;
+}
+
+// `word` is in capitals.
+bool StartsWith(Text sql, Text word) {
+  const auto isSame = [](char16_t c, char16_t capital) {
+    return c == capital || (c >= u'a' && c <= u'z' && c - u'a' + u'A' == capital);
+  };
+  return sql.size() >= word.size() && std::equal(word.begin(), word.end(), sql.begin(),
+                                                 [&](char16_t w, char16_t c) { return isSame(c, w); });
+}
+
+// Without the comments and semicolons at its end.
+Text TrimEnd(Text sql) {
+  std::size_t end = 0;
+  for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
+    const bool isSemicolon = sql[at] == u';';
+    at = std::max({SkipLiteralOrComment(sql, at), SkipQuotedName(sql, at), at + 1});
+    if (!isSemicolon) end = at;
+  }
+  return sql.substr(0, end);
+}
+
+}  // namespace
+
+StatementKind ClassifyStatement(Text sql) {
+  sql.remove_prefix(SkipBlanks(sql, 0));
+  for (const Beginning& beginning : kBeginnings) {
+    if (!StartsWith(sql, beginning.first)) continue;
+    const Text rest = sql.substr(SkipBlanks(sql, beginning.first.size()));
+    if (StartsWith(rest, beginning.second)) return beginning.kind;
+  }
+  return StatementKind::Other;
+}
+
+Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
+                                  const Support::kovra_wstring& query) {
+  // A comment on the last line must not swallow the parenthesis.
+  return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView()) + u"\n) T";
+}
+
+}  // namespace Kovra::Halvo
