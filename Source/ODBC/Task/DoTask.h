@@ -11,7 +11,11 @@ namespace Kovra::ODBC {
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) {
-    const std::lock_guard turn(host.GetCallLock());
+    std::unique_lock turn(host.GetCallLock(), std::try_to_lock);
+    if (!turn) {
+      KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
+      turn.lock();
+    }
     return Task::Run(host, Receive(arguments, host)...);
   });
 }
