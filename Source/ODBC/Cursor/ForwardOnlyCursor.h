@@ -1,11 +1,14 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 #include "DSI/IResult.h"
 #include "DSI/IStatement.h"
+#include "ODBC/DataProcessing/OutputDataStrategy.h"
+#include "ODBC/DataProcessing/SimpleDataRetriever.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
@@ -23,20 +26,78 @@ class ForwardOnlyCursor {
   ForwardOnlyCursor(const ForwardOnlyCursor&) = delete;
   ForwardOnlyCursor& operator=(const ForwardOnlyCursor&) = delete;
 
-  // Fetches the next rows into the columns that `ard` binds. The orientation must be SQL_FETCH_NEXT.
-  // `rowStatus` has room for `rowsetSize` rows; both it and `rowsFetched` may be null. What is wrong with
-  // single values becomes diagnostics, the rest is thrown. Answers SQL_SUCCESS, SQL_SUCCESS_WITH_INFO,
-  // SQL_ERROR (no row is without an error) or SQL_NO_DATA.
-  SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
-                  SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
+  // Fetches the next rows into the columns that `ard` binds. The orientation must be SQL_FETCH_NEXT; a size
+  // of 0 counts as 1. `rowStatus` has room for `rowsetSize` rows; both it and `rowsFetched` may be null. What
+  // is wrong with single values becomes diagnostics, the rest is thrown. Answers SQL_SUCCESS,
+  // SQL_SUCCESS_WITH_INFO, SQL_ERROR (every row has an error) or SQL_NO_DATA.
+  [[nodiscard]] SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
+                                SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
 
   // SQLGetData: the value of one column of the current row, or its next piece. `cType` may also be
-  // SQL_ARD_TYPE, for which `ard` is asked. Throws NoDataException when all of the value has been read.
-  void GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
-               SQLLEN* lengthOrIndicator, const AppDescriptor& ard);
+  // SQL_ARD_TYPE, for which `ard` is asked. SQL_NO_DATA when all of the value has been read.
+  [[nodiscard]] SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
+                                  SQLLEN* lengthOrIndicator, const AppDescriptor& ard);
 
-  bool IsPositioned() const;     // on a row
-  SQLULEN GetRowNumber() const;  // the first one of the rowset, from 1; throws 24000 when there is none
+  bool IsPositioned() const { return m_rowsetSize > 0; }  // on a row
+  SQLULEN GetRowNumber() const;                           // from 1; throws 24000 when there is none
+
+ private:
+  struct BoundColumn {
+    SQLUSMALLINT number;
+    Binding binding;
+    std::size_t size;  // of one value, in an array of them
+    SimpleDataRetriever retriever;
+  };
+
+  // How SQLGetData reads a column. Made for one type of buffer and kept until another is asked for.
+  struct Reader {
+    SQLSMALLINT cType;         // as the application gave it
+    std::uint64_t generation;  // of the descriptor, if that says the type
+    SimpleDataRetriever retriever;
+    std::unique_ptr<OutputDataStrategy> pieces;  // null: the value is delivered as a whole
+  };
+
+  struct Column {
+    const SqlTypeMetadata* type;
+    std::unique_ptr<SqlData> value;  // of the current row; both are made when they are needed
+    std::unique_ptr<Reader> reader;
+  };
+
+  void UpdateBindings(const AppDescriptor& ard);
+  SqlCTypeMetadata ResolveDefaultType(SQLUSMALLINT column, SqlCTypeMetadata type,
+                                      const AppDescriptor& ard) const;
+  SimpleDataRetriever MakeRetriever(SQLUSMALLINT column, const SqlCTypeMetadata& type);
+
+  SQLUSMALLINT FetchRow(SQLULEN row, std::uintptr_t offset, SQLULEN bindType);
+  SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  void PostTruncations();
+
+  void CheckForGetDataErrors(SQLUSMALLINT column) const;
+  Reader& PrepareReader(SQLUSMALLINT column, SQLSMALLINT cType, const AppDescriptor& ard);
+
+  DSI::IStatement& m_statement;
+  DSI::IResult& m_result;
+  DSI::ODBCSemantics& m_semantics;
+  DiagManager& m_diagnostics;
+  const TypeFactoryProvider& m_types;
+  const std::shared_ptr<const DSI::DSIResultSetColumns> m_resultColumns;
+  const bool m_hasFullGetData;  // any column in any order
+
+  std::vector<Column> m_columns;
+  std::vector<BoundColumn> m_boundColumns;
+  std::uint64_t m_generation = 0;  // of the bindings in use
+
+  SQLULEN m_rowLimit;  // 0 is none
+  bool m_isLimitFromSemantics = false;
+  bool m_isAtEnd = false;
+  SQLULEN m_rowCount = 0;    // fetched before the current rowset
+  SQLULEN m_rowsetSize = 0;  // as it was asked for; 0 when the cursor isn't on a row
+
+  SQLUSMALLINT m_readColumn = 0;  // the last one that SQLGetData has read from on the current row
+  bool m_isReadToEnd = false;
+
+  std::array<DiagManager::Place, 100> m_truncations;  // not posted yet
+  std::size_t m_truncationCount = 0;
 };
 
 }  // namespace Kovra::ODBC

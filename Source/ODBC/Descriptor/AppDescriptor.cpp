@@ -12,6 +12,11 @@ namespace {
 
 std::atomic<std::uint64_t> s_lastGeneration = 0;
 
+void CheckBufferType(SQLSMALLINT cType) {
+  if (!FindCType(cType))
+    KOVRA_THROW(ErrorException(DIAG_INVALID_APP_BUFFER_TYPE, COMPONENT_ODBC, u"IllegalDescConciseType"));
+}
+
 }  // namespace
 
 AppDescriptor::AppDescriptor(std::shared_ptr<Connection> connection, Kind kind)
@@ -26,8 +31,7 @@ void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data
   const auto number = static_cast<SQLSMALLINT>(column);
   const std::lock_guard lock(GetLock());
   try {
-    if (!FindCType(cType))
-      KOVRA_THROW(ErrorException(DIAG_INVALID_APP_BUFFER_TYPE, COMPONENT_ODBC, u"IllegalDescConciseType"));
+    CheckBufferType(cType);
     AppDescriptorRecord record = FindRecord(number);
     record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
     record.SetField(SQL_DESC_OCTET_LENGTH, AttributeData(std::int64_t{capacity}));
@@ -89,10 +93,13 @@ AppDescriptor::Bindings AppDescriptor::GetBindings() const {
 SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const {
   const std::lock_guard lock(GetLock());
   const auto number = static_cast<SQLSMALLINT>(std::min<SQLUSMALLINT>(column, SHRT_MAX));
-  if (cType == SQL_ARD_TYPE && !m_records.contains(number))
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
   AppDescriptorRecord record = FindRecord(number);
-  if (cType != SQL_ARD_TYPE) record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+  if (cType != SQL_ARD_TYPE) {
+    CheckBufferType(cType);
+    record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+  } else if (!m_records.contains(number)) {
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  }
   return record.GetBinding().type;
 }
 

@@ -40,7 +40,7 @@ class AppDescriptor final : public Descriptor {
   Bindings GetBindings() const;
 
   // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type
-  // of the column's record; throws 07009 when there is none.
+  // of the column's record; throws 07009 when there is none, and HY003 for what is not a C type.
   SqlCTypeMetadata GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const;
 
  private:

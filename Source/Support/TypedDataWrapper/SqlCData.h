@@ -12,8 +12,10 @@ namespace Kovra::Support {
 class SqlCData {
  public:
   // The factory must outlive the object.
+  SqlCData(const SqlCTypeMetadataFactory& factory, const SqlCTypeMetadata& metadata)
+      : m_factory(&factory), m_metadata(metadata) {}
   SqlCData(const SqlCTypeMetadataFactory& factory, std::int16_t cType)
-      : m_factory(&factory), m_metadata(factory.CreateNewSqlCTypeMetadata(cType)) {}
+      : SqlCData(factory, factory.CreateNewSqlCTypeMetadata(cType)) {}
 
   // Makes it an object of that C type without a buffer. The length stays.
   void Reset(std::int16_t cType) {
