@@ -208,7 +208,7 @@ std::string DescribeMissing(TestConnection& connection, const std::string& setti
 
 TEST(Connect, AsksForWhatIsMissing) {
   const RequestCase cases[] = {
-      {"", "AuthenticationType ConnectionType ZKClusterID ZKQuorum"},
+      {"", "AuthenticationType ConnectionType"},
       {"ConnectionType=direct", "AuthenticationType Host Port"},
       {"ConnectionType=Direct|Server=|Port=", "AuthenticationType"},
       {kSample, ""},

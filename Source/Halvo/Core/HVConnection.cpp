@@ -141,9 +141,12 @@ void HVConnection::HandleUpdateConnectionSettings(const DSIConnSettingRequestMap
   const auto offer = [&](std::initializer_list<const char16_t*> keys) {
     for (const char16_t* key : keys) VerifyOptionalSetting(key, request, response, true);
   };
-  const bool isDirect = kConnectionType.Verify(request, response).IsEqual(u"Direct", false);
-  if (!GetOptionalSetting(u"Server", request)) require(isDirect ? u"Host" : u"ZKQuorum");
-  require(isDirect ? u"Port" : u"ZKClusterID");
+  const kovra_wstring type = kConnectionType.Verify(request, response);
+  if (!type.IsEmpty()) {  // else the type is asked for first, and decides what else is needed
+    const bool isDirect = type.IsEqual(u"Direct", false);
+    if (!GetOptionalSetting(u"Server", request)) require(isDirect ? u"Host" : u"ZKQuorum");
+    require(isDirect ? u"Port" : u"ZKClusterID");
+  }
   offer({u"Catalog", u"Schema"});
   VerifyAuthenticationTypes(request, response);
   if (HVUtils::IsSslSupported()) {

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sql.h>
+#include <sqlext.h>
+#include <sqlucode.h>
+
+#include <string>
+
+#include "PrivateConfiguration.h"
+
+namespace Kovra {
+
+inline SQLCHAR* ToSql(const std::string& text) {
+  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
+}
+
+// "HY000 the text", or nothing without a record.
+inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number = 1) {
+  SQLCHAR state[6] = "", text[1000] = "";
+  if (!SQL_SUCCEEDED(SQLGetDiagRec(type, handle, number, state, nullptr, text, sizeof text, nullptr)))
+    return {};
+  return std::string(reinterpret_cast<char*>(state)) + ' ' + reinterpret_cast<char*>(text);
+}
+
+// What every application has: an environment, a connection, a statement. Connects at once.
+class Application {
+ public:
+  explicit Application(const std::string& connectionString = "DSN=Drill Sample") {
+    SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+    SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+    const SQLRETURN result = SQLDriverConnect(connection, nullptr, ToSql(connectionString), SQL_NTS, nullptr,
+                                              0, nullptr, SQL_DRIVER_NOPROMPT);
+    EXPECT_TRUE(SQL_SUCCEEDED(result)) << GetDiagnostic(SQL_HANDLE_DBC, connection);
+    SQLAllocHandle(SQL_HANDLE_STMT, connection, &statement);
+  }
+  ~Application() {
+    SQLFreeHandle(SQL_HANDLE_STMT, statement);
+    SQLDisconnect(connection);
+    SQLFreeHandle(SQL_HANDLE_DBC, connection);
+    SQLFreeHandle(SQL_HANDLE_ENV, environment);
+  }
+  Application(const Application&) = delete;
+  Application& operator=(const Application&) = delete;
+
+  SQLRETURN Execute(const std::string& sql) { return SQLExecDirect(statement, ToSql(sql), SQL_NTS); }
+  void Close() { EXPECT_EQ(SQLFreeStmt(statement, SQL_CLOSE), SQL_SUCCESS); }
+  std::string GetError() { return GetDiagnostic(SQL_HANDLE_STMT, statement); }
+
+  // The current row's value as text.
+  std::string GetText(SQLUSMALLINT column) {
+    SQLCHAR text[1000];
+    SQLLEN length = 0;
+    EXPECT_EQ(SQLGetData(statement, column, SQL_C_CHAR, text, sizeof text, &length), SQL_SUCCESS)
+        << GetError();
+    return length == SQL_NULL_DATA ? "NULL" : std::string(reinterpret_cast<char*>(text), length);
+  }
+  // The first value of a query's first row.
+  std::string Ask(const std::string& sql) {
+    EXPECT_EQ(Execute(sql), SQL_SUCCESS) << GetError();
+    EXPECT_EQ(SQLFetch(statement), SQL_SUCCESS) << GetError();
+    const std::string text = GetText(1);
+    Close();
+    return text;
+  }
+
+  SQLHENV environment = nullptr;
+  SQLHDBC connection = nullptr;
+  SQLHSTMT statement = nullptr;
+};
+
+}  // namespace Kovra

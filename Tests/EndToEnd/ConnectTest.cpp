@@ -1,0 +1,155 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <thread>
+#include <vector>
+
+#include "Application.h"
+
+namespace Kovra {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Connect : public testing::Test {
+ protected:
+  Connect() {
+    SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+    SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  }
+  ~Connect() override {
+    SQLDisconnect(connection);
+    SQLFreeHandle(SQL_HANDLE_DBC, connection);
+    SQLFreeHandle(SQL_HANDLE_ENV, environment);
+  }
+
+  std::string GetError() { return GetDiagnostic(SQL_HANDLE_DBC, connection); }
+  void ExpectConnected(SQLRETURN result) {
+    ASSERT_EQ(result, SQL_SUCCESS) << GetError();
+    SQLCHAR name[30] = "";
+    EXPECT_EQ(SQLGetInfo(connection, SQL_DBMS_NAME, name, sizeof name, nullptr), SQL_SUCCESS) << GetError();
+    EXPECT_STRNE(reinterpret_cast<char*>(name), "");
+    EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS) << GetError();
+  }
+
+  SQLHENV environment = nullptr;
+  SQLHDBC connection = nullptr;
+};
+
+SQLWCHAR* ToWide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
+
+TEST_F(Connect, InEveryWay) {
+  ExpectConnected(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
+  ExpectConnected(SQLConnectW(connection, ToWide(u"Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
+
+  SQLWCHAR completed[500];
+  SQLSMALLINT length = 0;
+  ExpectConnected(SQLDriverConnectW(connection, nullptr, ToWide(u"DSN=Drill Sample;Schema=cp"), SQL_NTS,
+                                    completed, std::size(completed), &length, SQL_DRIVER_COMPLETE_REQUIRED));
+  EXPECT_GT(length, 0);
+  ExpectConnected(SQLDriverConnect(connection, nullptr, ToSql("DSN=Drill Sample"), SQL_NTS, nullptr, 0,
+                                   nullptr, SQL_DRIVER_NOPROMPT));
+}
+
+// Answers what the driver asks for until it has everything.
+TEST_F(Connect, ByBrowsing) {
+  const char* answers[] = {"DRIVER=Kovra Halvo ODBC Driver",
+                           "ConnectionType=Direct;AuthenticationType=No Authentication",
+                           "Host=embedded;Port=1"};
+  const char* questions[] = {"AuthenticationType:AuthenticationType=?;ConnectionType:ConnectionType=?;",
+                             "Host:Host=?;Port:Port=?;"};
+  SQLCHAR asked[2000] = "";
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(SQLBrowseConnect(connection, ToSql(answers[i]), SQL_NTS, asked, sizeof asked, nullptr),
+              SQL_NEED_DATA)
+        << GetError();
+    EXPECT_THAT(reinterpret_cast<char*>(asked), StartsWith(questions[i]));
+  }
+  ExpectConnected(SQLBrowseConnect(connection, ToSql(answers[2]), SQL_NTS, asked, sizeof asked, nullptr));
+}
+
+struct Refusal {
+  const char* settings;  // besides those of the sample
+  const char* state;
+  const char* text;  // a part of it
+};
+
+TEST_F(Connect, SaysWhatIsWrong) {
+  const Refusal refusals[] = {
+      {"DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication",
+       "08001", "Host"},
+      {"DSN=Drill Sample;Host=elsewhere", "08S01", "embedded"},
+      {"DSN=Drill Sample;AdvancedProperties={connectStatus=7;connectError=no such user}", "28000",
+       "no such user"},
+      {"DSN=Drill Sample;AdvancedProperties={connectStatus=5}", "HYT00", ""},
+      {"DSN=Drill Sample;AuthenticationType=Plain", "28000", "UID"},
+  };
+  for (const Refusal& refusal : refusals) {
+    SCOPED_TRACE(refusal.settings);
+    EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql(refusal.settings), SQL_NTS, nullptr, 0, nullptr,
+                               SQL_DRIVER_NOPROMPT),
+              SQL_ERROR);
+    EXPECT_THAT(GetError(), StartsWith(refusal.state));
+    EXPECT_THAT(GetError(), HasSubstr(refusal.text));
+  }
+}
+
+TEST_F(Connect, AnswersEveryInformationTypeWithinItsBuffer) {
+  ASSERT_EQ(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0), SQL_SUCCESS)
+      << GetError();
+  int answers = 0;
+  for (int type = 0; type < 30000; ++type) {
+    if (type == SQL_DRIVER_HSTMT || type == SQL_DRIVER_HDESC) continue;  // want a handle in the buffer
+    // The driver manager itself overruns a buffer of no length.
+    for (const SQLSMALLINT size : {300, 9, 1}) {
+      std::array<char, 310> buffer;
+      buffer.fill('#');
+      SQLSMALLINT length = -1;
+      const SQLRETURN result =
+          SQLGetInfo(connection, static_cast<SQLUSMALLINT>(type), buffer.data(), size, &length);
+      if (!SQL_SUCCEEDED(result)) break;
+      if (size == 300) ++answers;
+      // Numbers don't heed the length; they take eight bytes at most.
+      const int most = std::max<int>(size, 8);
+      EXPECT_TRUE(std::all_of(buffer.begin() + most, buffer.end(), [](char c) { return c == '#'; })) << type;
+    }
+  }
+  EXPECT_GE(answers, 150);
+}
+
+TEST(ConnectInThreads, OnSharedAndOwnEnvironments) {
+  SQLHENV shared;
+  SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &shared);
+  SQLSetEnvAttr(shared, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 16; ++i) {
+    threads.emplace_back([&, i] {
+      for (int round = 0; round < 10; ++round) {
+        SQLHENV environment = shared;
+        if (i % 2) {
+          SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+          SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+        }
+        SQLHDBC connection;
+        ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection), SQL_SUCCESS);
+        ASSERT_EQ(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0), SQL_SUCCESS)
+            << GetDiagnostic(SQL_HANDLE_DBC, connection);
+        SQLCHAR version[30];
+        EXPECT_EQ(SQLGetInfo(connection, SQL_DBMS_VER, version, sizeof version, nullptr), SQL_SUCCESS);
+        EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, connection, SQL_COMMIT), SQL_SUCCESS);
+        EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS);
+        SQLFreeHandle(SQL_HANDLE_DBC, connection);
+        if (i % 2) SQLFreeHandle(SQL_HANDLE_ENV, environment);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  SQLFreeHandle(SQL_HANDLE_ENV, shared);
+}
+
+}  // namespace
+}  // namespace Kovra
