@@ -1,8 +1,12 @@
 #include "DrillClient/Engine.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
+#include <system_error>
 #include <thread>
 
 #include "DrillClient/ColumnType.h"
@@ -55,6 +59,22 @@ void bind(const Statement& statement, const Parameters& parameters) {
     else
       sqlite3_bind_null(statement.get(), i + 1);
   }
+}
+
+// Tells at once of a file that no request could read. Opening the databases takes longer, so that waits for
+// the first request.
+void CheckDatabase(const std::filesystem::path& path) {
+  static constexpr std::string_view kBegin("SQLite format 3\0", 16);
+  char begin[kBegin.size()];
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const ssize_t size = file < 0 ? -1 : read(file, begin, sizeof begin);
+  const int error = errno;
+  if (file >= 0) close(file);
+  if (size < 0)
+    throw DrillClientError{QRY_FAILURE, path.string() + ": " + std::generic_category().message(error)};
+  const bool isNew = size == 0;
+  if (!isNew && std::string_view(begin, static_cast<std::size_t>(size)) != kBegin)
+    throw DrillClientError{QRY_FAILURE, path.string() + ": file is not a database"};
 }
 
 }  // namespace
@@ -300,8 +320,7 @@ Engine::Engine(Options options) : m_options(std::move(options)) {
   m_schemas.names.push_back(kInformationSchema);
   for (const auto& file : m_files) m_schemas.names.push_back(file.first);
   if (!m_options.schema.empty()) m_schemas.current = m_schemas.require(m_options.schema);
-  m_idle.push_back(
-      std::make_unique<Connection>(m_files, m_schemas.current));  // tells now if a file is unreadable
+  for (const auto& file : m_files) CheckDatabase(file.second);
 }
 
 Schemas Engine::getSchemas() const {

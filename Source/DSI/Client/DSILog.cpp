@@ -24,6 +24,7 @@ DSILog::DSILog()
 LogLevel DSILog::ParseLogLevel(std::string text) {
   static constexpr std::array<std::string_view, 7> kNames = {"OFF",  "FATAL", "ERROR", "WARNING",
                                                              "INFO", "DEBUG", "TRACE"};
+  if (text.empty()) return LogLevel::Off;  // as usual, and without the cost of an exception
   Support::StringUtils::ToUpper(text);
   const std::string_view name = std::string_view(text).substr(text.starts_with("LOG_") ? 4 : 0);
   if (const auto found = std::ranges::find(kNames, name); found != kNames.end())

@@ -49,6 +49,7 @@ std::string FileHandler::GetFileName(std::uint32_t number) const {
 }
 
 std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {
+  if (text.empty()) return defaultValue;  // as usual, and without the cost of an exception
   const auto number = NumberConverter::ConvertStringToInteger<std::uint32_t>(text, true);
   return number == 0 ? defaultValue : number;
 } catch (const NumberConversionException&) {
@@ -56,6 +57,7 @@ std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint3
 }
 
 std::uint32_t ConvertSizeStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {
+  if (text.empty()) return defaultValue;
   constexpr double kLargest = 0xFFFFFFFF;
   std::string_view number = text;
   const auto takeLast = [&number](std::string_view letters) {
