@@ -116,7 +116,7 @@ SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMA
                                     SQLLEN* octetLength, SQLLEN* indicator) {
   return RunOnField("SQLSetDescRec", record, SQL_DESC_TYPE, [&](const DescriptorField& field) {
     CheckWritable(field);
-    GetRecordField(record, SQL_DESC_TYPE);  // throws if there can't be such a record
+    if (record == 0) GetRecordField(record, SQL_DESC_TYPE);  // throws if there is no bookmark
     const auto set = [&](SQLSMALLINT id, auto value) { SetRecordField(record, id, AttributeData(value)); };
     if (type == SQL_DATETIME) {
       set(SQL_DESC_CONCISE_TYPE, DatetimeCodeToConciseType(subType));

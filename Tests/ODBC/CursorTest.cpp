@@ -1,0 +1,383 @@
+#include "CursorFixture.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace Kovra::ODBC {
+namespace {
+
+using namespace std::string_literals;
+
+constexpr char kUntouched = '\x5A';
+
+// Memory of the application, and what it should look like. Every byte counts, also between the elements.
+class Memory {
+ public:
+  explicit Memory(std::size_t size) : m_bytes(size, kUntouched), m_expected(m_bytes) {}
+
+  char* GetAddress(std::size_t offset) { return &m_bytes[offset]; }
+  void Expect(std::size_t offset, const std::string& bytes) {
+    m_expected.replace(offset, bytes.size(), bytes);
+  }
+  // Where the first wrong byte is, or -1; then everything is as new.
+  std::ptrdiff_t Check() {
+    const auto wrong = std::ranges::mismatch(m_bytes, m_expected).in1;
+    const std::ptrdiff_t place = wrong == m_bytes.end() ? -1 : wrong - m_bytes.begin();
+    std::ranges::fill(m_bytes, kUntouched);
+    std::ranges::fill(m_expected, kUntouched);
+    return place;
+  }
+
+ private:
+  std::string m_bytes;
+  std::string m_expected;
+};
+
+// An application that binds three columns, in one way of many.
+struct Layout {
+  SQLULEN rowsetSize;
+  bool isByRow;
+  SQLLEN offset;
+};
+
+class RowsetTest : public CursorFixture, public testing::WithParamInterface<Layout> {};
+
+TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
+  const auto [rowsetSize, isByRow, offset] = GetParam();
+  constexpr std::size_t kRows = 2'500;
+  ColumnOfTable numbers{SQL_BIGINT}, texts{SQL_VARCHAR}, wideTexts{SQL_WVARCHAR};
+  for (std::size_t i = 0; i < kRows; ++i) {
+    numbers.cells.push_back(BytesOf(i * 1'000'000'007));
+    texts.cells.push_back(i % 5 == 4 ? Cell() : "text " + std::to_string(i));
+    wideTexts.cells.push_back("\xE2\x82\xAC" + std::to_string(i));
+  }
+  Table table({numbers, texts, wideTexts});
+
+  // Where the elements of each column stand: values of 8, 11 and 14 bytes, lengths, and for the last column
+  // an indicator of its own.
+  struct Array {
+    std::size_t start, step;
+  };
+  constexpr std::size_t kRowSize = 90;
+  auto place = [&, next = std::size_t{16}](std::size_t size) mutable {
+    const Array array{next, isByRow ? kRowSize : size};
+    next += (isByRow ? size : size * rowsetSize) + 3;
+    return array;
+  };
+  const Array values[] = {place(8), place(11), place(14)};
+  const Array lengths[] = {place(8), place(8), place(8)}, indicator = place(8);
+  Memory memory(16 + 100 * (rowsetSize + 1) + offset);
+
+  SQLHANDLE const ard = m_ard->GetHandle();
+  const auto set = [&](SQLSMALLINT record, SQLSMALLINT field, auto value) {
+    ASSERT_EQ(SQLSetDescField(ard, record, field, (SQLPOINTER)(value), 0), SQL_SUCCESS);
+  };
+  set(0, SQL_DESC_BIND_TYPE, isByRow ? kRowSize : SQL_BIND_BY_COLUMN);
+  set(0, SQL_DESC_BIND_OFFSET_PTR, &offset);
+  const std::pair<SQLSMALLINT, SQLLEN> types[] = {{SQL_C_SBIGINT, 0}, {SQL_C_CHAR, 11}, {SQL_C_WCHAR, 14}};
+  for (SQLUSMALLINT i = 0; i < 3; ++i) {
+    m_ard->Bind(i + 1, types[i].first, memory.GetAddress(values[i].start), types[i].second,
+                reinterpret_cast<SQLLEN*>(memory.GetAddress(lengths[i].start)));
+  }
+  set(3, SQL_DESC_INDICATOR_PTR, memory.GetAddress(indicator.start));
+
+  const auto cursor = Open(table);
+  std::vector<SQLUSMALLINT> status(rowsetSize + 1, 99);
+  for (std::size_t first = 0; first < kRows; first += rowsetSize) {
+    const std::size_t count = std::min(rowsetSize, kRows - first);
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::size_t row = first + i;
+      const auto expect = [&](Array array, const std::string& bytes) {
+        memory.Expect(offset + array.start + i * array.step, bytes);
+      };
+      expect(values[0], BytesOf(std::int64_t(row * 1'000'000'007)));
+      expect(lengths[0], BytesOf(SQLLEN{8}));
+      if (row % 5 != 4) expect(values[1], "text " + std::to_string(row) + '\0');
+      expect(lengths[1],
+             BytesOf(row % 5 == 4 ? SQLLEN{SQL_NULL_DATA} : SQLLEN(5 + std::to_string(row).size())));
+      const std::string digits = std::to_string(row);
+      const std::u16string wide = u"\u20AC" + std::u16string(digits.begin(), digits.end());
+      expect(values[2], BytesOf(wide + u'\0'));
+      expect(lengths[2], BytesOf(SQLLEN(wide.size() * 2)));
+      expect(indicator, BytesOf(SQLLEN{0}));
+    }
+    SQLULEN fetched = 99;
+    ASSERT_EQ(cursor->Fetch(SQL_FETCH_NEXT, rowsetSize, *m_ard, status.data(), &fetched), SQL_SUCCESS)
+        << TakeDiagnostics();
+    ASSERT_EQ(fetched, count);
+    ASSERT_EQ(memory.Check(), -1) << "after row " << first;
+    for (std::size_t i = 0; i < rowsetSize; ++i)
+      ASSERT_EQ(status[i], i < count ? SQL_ROW_SUCCESS : SQL_ROW_NOROW);
+    ASSERT_EQ(status[rowsetSize], 99);
+  }
+  SQLULEN fetched = 99;
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, rowsetSize, *m_ard, status.data(), &fetched), SQL_NO_DATA);
+  EXPECT_EQ(fetched, 0u);
+  EXPECT_EQ(memory.Check(), -1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Layouts, RowsetTest,
+                         testing::Values(Layout{1, false, 0}, Layout{3, false, 0}, Layout{1000, false, 24},
+                                         Layout{1, true, 40}, Layout{3, true, 0}, Layout{1000, true, 13}),
+                         [](const auto& info) {
+                           return (info.param.isByRow ? "ByRow" : "ByColumn") +
+                                  std::to_string(info.param.rowsetSize);
+                         });
+
+// Values that need several calls of SQLGetData, and what the pieces must add up to.
+struct PieceCase {
+  const char* name;
+  std::int16_t sqlType;
+  std::string value;
+  std::int16_t cType;
+  std::string joined;
+  std::size_t unitSize;
+  bool isTerminated;
+  EncodingType encoding = EncodingType::Utf8;
+};
+
+class PiecesTest : public CursorFixture, public testing::WithParamInterface<PieceCase> {};
+
+TEST_P(PiecesTest, JoinWhateverTheBufferHolds) {
+  const PieceCase& param = GetParam();
+  Table table({{param.sqlType, {60, param.value}, 5, param.encoding, param.value.size() % 2 == 0}});
+  const auto cursor = Open(table);
+  const std::string terminator(param.isTerminated ? param.unitSize : 0, '\0');
+  for (std::size_t capacity = 1; capacity <= param.joined.size() + 5; ++capacity) {
+    ASSERT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+    const bool hasRoom = capacity >= param.unitSize + terminator.size();
+    std::string joined;
+    for (SQLLEN length = SQL_NO_TOTAL; length == SQL_NO_TOTAL;) {
+      std::string buffer(capacity + 8, kUntouched);
+      ASSERT_EQ(cursor->GetData(1, param.cType, buffer.data(), SQLLEN(capacity), &length, *m_ard),
+                SQL_SUCCESS);
+      ASSERT_EQ(TakeDiagnostics(), length == SQL_NO_TOTAL ? "01004 1/1" : "");
+      ASSERT_EQ(buffer.substr(capacity), std::string(8, kUntouched));
+      if (capacity < terminator.size()) break;
+      // How long a cut piece is must be seen from its terminator.
+      std::size_t size = 0;
+      while (size < capacity &&
+             (terminator.empty() || buffer.compare(size, terminator.size(), terminator) != 0))
+        size += param.unitSize;
+      ASSERT_LE(size + terminator.size(), capacity);
+      joined += buffer.substr(0, length == SQL_NO_TOTAL ? size : length);
+      if (!hasRoom) break;
+      ASSERT_GT(size, 0u);  // or nobody would come to the end
+    }
+    ASSERT_EQ(joined, hasRoom ? param.joined : "") << capacity;
+    const SQLRETURN end = hasRoom ? SQL_NO_DATA : SQL_SUCCESS;
+    EXPECT_EQ(cursor->GetData(1, param.cType, nullptr, 0, nullptr, *m_ard), end);
+    m_diagnostics->Clear();
+  }
+}
+
+const std::string kMixedText =
+    "Gr\xC3\xBC\xC3\x9F"
+    "e \xF0\x9F\x91\x8B\xF0\x9F\x91\x8B \xE4\xB8\x96";
+const std::string kWideText = BytesOf(u"Gr\u00FC\u00DFe \U0001F44B\U0001F44B \u4E16"s);
+
+INSTANTIATE_TEST_SUITE_P(
+    Kinds, PiecesTest,
+    testing::Values(
+        PieceCase{"SameEncoding", SQL_VARCHAR, kMixedText, SQL_C_CHAR, kMixedText, 1, true},
+        PieceCase{"ToWide", SQL_WVARCHAR, kMixedText, SQL_C_WCHAR, kWideText, 2, true},
+        PieceCase{"ByDefault", SQL_WVARCHAR, kMixedText, SQL_C_DEFAULT, kWideText, 2, true},
+        PieceCase{"WideToWide", SQL_WVARCHAR, kWideText, SQL_C_WCHAR, kWideText, 2, true,
+                  EncodingType::Utf16LE},
+        PieceCase{"FromWide", SQL_WVARCHAR, kWideText, SQL_C_CHAR, kMixedText, 1, true,
+                  EncodingType::Utf16LE},
+        PieceCase{"FromAscii", SQL_VARCHAR, "plain", SQL_C_CHAR, "plain", 1, true, EncodingType::UsAscii},
+        PieceCase{"BytesToText", SQL_VARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_CHAR, "01AB00FF", 1, true},
+        PieceCase{"BytesToWide", SQL_VARBINARY, "\x01\xAB\xFF"s, SQL_C_WCHAR, BytesOf(u"01ABFF"s), 2, true},
+        PieceCase{"Bytes", SQL_LONGVARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_BINARY, "\x01\xAB\x00\xFF"s, 1,
+                  false},
+        PieceCase{"TextToBytes", SQL_LONGVARCHAR, kMixedText, SQL_C_BINARY, kMixedText, 1, false}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+using CursorTest = CursorFixture;
+
+// Buffers of the application for one column: five values of 8 bytes, and their lengths.
+struct Buffers {
+  std::array<std::int64_t, 5> values{};
+  std::array<SQLLEN, 5> lengths{};
+};
+
+TEST_F(CursorTest, OneBadValueSpoilsOnlyItsRow) {
+  Table table({{SQL_BIGINT, {BytesOf(1L), BytesOf(1L << 40), {}, BytesOf(4L), kUnreadable}},
+               {SQL_VARCHAR, {"a", "b", "c", "much too long", "e"}}});
+  Buffers numbers, texts;
+  std::array<SQLUSMALLINT, 5> status{};
+  SQLULEN fetched = 0;
+  m_ard->Bind(1, SQL_C_SLONG, numbers.values.data(), 0, nullptr);  // so that NULL can't be told
+  m_ard->Bind(2, SQL_C_CHAR, texts.values.data(), 8, texts.lengths.data());
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 5, *m_ard, status.data(), &fetched), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(fetched, 5u);
+  EXPECT_EQ(status, (std::array<SQLUSMALLINT, 5>{SQL_ROW_SUCCESS, SQL_ROW_ERROR, SQL_ROW_ERROR,
+                                                 SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_ERROR}));
+  EXPECT_EQ(TakeDiagnostics(), "22003 2/1, 22002 3/1, 01004 4/2, 22018 5/1");
+  EXPECT_EQ(texts.lengths, (std::array<SQLLEN, 5>{1, 1, 1, 13, 1}));
+  EXPECT_STREQ(reinterpret_cast<char*>(&texts.values[3]), "much to");
+
+  // Nothing but errors is an error.
+  table.CloseCursor();
+  const auto cursor = Open(table);
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_ERROR);
+}
+
+TEST_F(CursorTest, EveryCutTextIsReported) {
+  ColumnOfTable column{SQL_VARCHAR};
+  column.cells.resize(150, "too long");
+  Table table({column});
+  std::vector<char> buffer(150 * 4);
+  m_ard->Bind(1, SQL_C_CHAR, buffer.data(), 4, nullptr);
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 150, *m_ard, nullptr, nullptr), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(m_diagnostics->GetNumRecords(), 150u);
+  EXPECT_TRUE(TakeDiagnostics().ends_with("01004 149/1, 01004 150/1"));
+}
+
+TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {
+  const ColumnOfTable column{SQL_BIGINT, std::vector<Cell>(9, BytesOf(7L))};
+  Table tables[] = {Table({column, column}), Table({column, column})};
+  const auto ard = MakeDescriptor(AppDescriptor::Kind::Explicit);
+  const std::unique_ptr<ForwardOnlyCursor> cursors[] = {Open(tables[0]), Open(tables[1])};
+  // What both cursors write into new buffers.
+  const auto fetch = [&](std::int64_t& first, std::int64_t& second) {
+    std::string written;
+    for (const auto& cursor : cursors) {
+      first = second = 0;
+      EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *ard, nullptr, nullptr), SQL_SUCCESS);
+      written += std::to_string(first) + std::to_string(second) + " ";
+    }
+    return written;
+  };
+  const auto buffers = std::make_unique<std::array<std::int64_t, 2>>();
+  auto& [first, second] = *buffers;
+  EXPECT_EQ(fetch(first, second), "00 00 ");
+  ard->Bind(1, SQL_C_SBIGINT, &first, 0, nullptr);
+  EXPECT_EQ(fetch(first, second), "70 70 ");
+  ard->Bind(2, SQL_C_SBIGINT, &second, 0, nullptr);
+  EXPECT_EQ(fetch(first, second), "77 77 ");
+  // Any change of the type gives the buffer up.
+  EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 1, SQL_DESC_OCTET_LENGTH, nullptr, 0), SQL_SUCCESS);
+  EXPECT_EQ(fetch(first, second), "07 07 ");
+  EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 0, SQL_DESC_COUNT, SQLPOINTER(1), 0), SQL_SUCCESS);
+  EXPECT_EQ(fetch(first, second), "00 00 ");
+  // Nor does a cursor keep the bindings of another descriptor.
+  std::int64_t other = 0;
+  m_ard->Bind(1, SQL_C_SBIGINT, &other, 0, nullptr);
+  EXPECT_EQ(cursors[0]->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(other, 7);
+  EXPECT_EQ(fetch(first, second), "00 00 ");
+}
+
+TEST_F(CursorTest, ArraysOfFixedTypesNeedNoBufferLength) {
+  const std::string guids[] = {std::string(16, '\1') + '\1', std::string(16, '\2') + '\1'};
+  Table table({{SQL_GUID, {guids[0], guids[1]}}, {SQL_INTEGER, {BytesOf(1), BytesOf(2)}}});
+  SQLGUID ids[2]{};
+  SQLINTEGER numbers[2]{};
+  m_ard->Bind(1, SQL_C_GUID, ids, 0, nullptr);
+  m_ard->Bind(2, SQL_C_DEFAULT, numbers, 0, nullptr);
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(BytesOf(ids[0]) + BytesOf(ids[1]), guids[0].substr(0, 16) + guids[1].substr(0, 16));
+  EXPECT_EQ(numbers[0] * 10 + numbers[1], 12);
+}
+
+TEST_F(CursorTest, RowLimitEndsTheResult) {
+  m_statement->SetProperty(DSI::DSI_STMT_MAX_ROWS, AttributeData(std::uint64_t{5}));
+  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}});
+  const auto cursor = Open(table);
+  std::string counts;
+  std::array<SQLUSMALLINT, 2> status{};
+  SQLULEN fetched = 99;
+  while (cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, status.data(), &fetched) == SQL_SUCCESS)
+    counts += std::to_string(fetched) + "@" + std::to_string(cursor->GetRowNumber()) + " ";
+  EXPECT_EQ(counts, "2@1 2@3 1@5 ");
+  EXPECT_EQ(fetched, 0u);
+  EXPECT_EQ(status[1], SQL_ROW_NOROW);
+  EXPECT_EQ(StateOf([&] { cursor->GetRowNumber(); }), "24000");
+}
+
+TEST_F(CursorTest, GetDataReadsEachValueOnce) {
+  Table table({{SQL_BIGINT, {BytesOf(1L << 40), {}}}, {SQL_VARCHAR, {"Hello", ""}}});
+  const auto cursor = Open(table);
+  std::int64_t buffer = 0;
+  SQLLEN length = 99;
+  // The result, the length and the SQLSTATE that was posted or thrown.
+  const auto get = [&](SQLUSMALLINT column, SQLSMALLINT cType, SQLLEN capacity) {
+    length = 99;
+    SQLRETURN result = SQL_ERROR;
+    const std::string thrown =
+        StateOf([&] { result = cursor->GetData(column, cType, &buffer, capacity, &length, *m_ard); });
+    const std::string posted = TakeDiagnostics().substr(0, 5);
+    return std::to_string(result) + " " + std::to_string(length) + " " + thrown + posted;
+  };
+  const auto fetch = [&](SQLULEN size) {
+    return cursor->Fetch(SQL_FETCH_NEXT, size, *m_ard, nullptr, nullptr);
+  };
+
+  EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "-1 99 24000");
+  EXPECT_EQ(fetch(1), SQL_SUCCESS);
+  EXPECT_EQ(get(0, SQL_C_SBIGINT, 0), "-1 99 07009");
+  EXPECT_EQ(get(3, SQL_C_SBIGINT, 0), "-1 99 07009");
+  EXPECT_EQ(get(1, 1234, 0), "-1 99 HY003");
+  EXPECT_EQ(get(1, SQL_C_TYPE_DATE, 0), "-1 99 07006");
+  EXPECT_EQ(get(1, SQL_ARD_TYPE, 0), "-1 99 07009");
+  EXPECT_EQ(get(2, SQL_C_CHAR, -1), "-1 99 HY090");
+  // A value that doesn't fit can still be had in another way.
+  EXPECT_EQ(get(1, SQL_C_SLONG, 0).substr(0, 2), "-1");
+  EXPECT_EQ(get(1, SQL_C_CHAR, 0), "0 13 01004");
+  EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "0 8 ");
+  EXPECT_EQ(buffer, 1L << 40);
+  EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "100 99 ");
+  // Without room the length is told and nothing read; afterwards the type is fixed until the end.
+  EXPECT_EQ(get(2, SQL_C_WCHAR, 0), "0 10 01004");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 4), "0 -4 01004");
+  EXPECT_EQ(get(2, SQL_C_WCHAR, 8), "-1 99 HY000");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 0), "0 -4 01004");
+  EXPECT_EQ(get(2, SQL_C_DEFAULT, 8), "0 2 ");
+  EXPECT_STREQ(reinterpret_cast<char*>(&buffer), "lo");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 8), "100 99 ");
+  // Who reads another column in between begins again.
+  EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "0 8 ");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 8), "0 5 ");
+
+  EXPECT_EQ(fetch(1), SQL_SUCCESS);
+  EXPECT_EQ(get(1, SQL_C_CHAR, 8), "0 -1 ");
+  EXPECT_EQ(get(1, SQL_C_CHAR, 8), "100 99 ");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 8), "0 0 ");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 8), "100 99 ");
+  EXPECT_EQ(fetch(1), SQL_NO_DATA);
+  EXPECT_EQ(get(1, SQL_C_CHAR, 8), "-1 99 24000");
+}
+
+TEST_F(CursorTest, GetDataWorksAgainAfterARowset) {
+  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(5))}});
+  const auto cursor = Open(table);
+  std::int32_t value = 0;
+  const auto get = [&] { (void)cursor->GetData(1, SQL_C_SLONG, &value, 0, nullptr, *m_ard); };
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(StateOf(get), "HY109");
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(StateOf(get), "");
+  EXPECT_EQ(value, 5);
+}
+
+TEST_F(CursorTest, WhatCannotBeFetchedIsRefused) {
+  Table table({{SQL_INTEGER, {BytesOf(5)}}});
+  const auto cursor = Open(table);
+  std::int64_t buffer = 0;
+  const auto fetch = [&](SQLSMALLINT orientation) {
+    return StateOf([&] { (void)cursor->Fetch(orientation, 1, *m_ard, nullptr, nullptr); });
+  };
+  EXPECT_EQ(fetch(SQL_FETCH_PRIOR), "HY106");
+  m_ard->Bind(1, SQL_C_TYPE_DATE, &buffer, 0, nullptr);
+  EXPECT_EQ(fetch(SQL_FETCH_NEXT), "07006");
+  EXPECT_EQ(fetch(SQL_FETCH_NEXT), "07006");  // and nothing has moved
+  m_ard->Bind(1, SQL_C_SBIGINT, &buffer, 0, nullptr);
+  EXPECT_EQ(fetch(SQL_FETCH_NEXT), "");
+  EXPECT_EQ(buffer, 5);
+}
+
+}  // namespace
+}  // namespace Kovra::ODBC
