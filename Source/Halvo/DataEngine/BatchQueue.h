@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -21,7 +20,8 @@ class BatchQueue {
     std::string errorText;
   };
 
-  explicit BatchQueue(std::size_t capacity) : m_capacity(std::max<std::size_t>(capacity, 1)) {}
+  // Born closed.
+  explicit BatchQueue(std::size_t capacity) : m_capacity(capacity) {}
 
   // Waits for room. False: the queue is closed, and the item is gone.
   bool Push(Item item) {

@@ -231,8 +231,9 @@ const DrillType& GetDrillType(MinorType type) {
 
 ColumnReader::Function FindReader(const Drill::FieldMetadata& field, const Support::SqlTypeMetadata& column) {
   const DrillType& type = GetDrillType(field.minorType);
-  const bool fits =
-      column.IsCharacterData() ? type.function == ReadText : type.sqlType == column.GetConciseType();
+  const bool fits = column.IsCharacterData() ? type.function == ReadText
+                    : column.IsBinaryType()  ? type.function == ReadBytes
+                                             : type.sqlType == column.GetConciseType();
   return fits && field.dataMode != Drill::DataMode::Repeated ? type.function : ColumnReader::ReadNothing;
 }
 

@@ -11,7 +11,6 @@ namespace Kovra::Halvo {
 namespace {
 
 using Support::kovra_wstring;
-using Support::LogLevel;
 
 kovra_wstring Quote(kovra_wstring name, const kovra_wstring& quote) {
   return quote + name.Replace(quote, quote + quote) + quote;
@@ -68,6 +67,9 @@ void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind) const {
     if (prepared) return result.SetPreparedStatement(std::move(prepared));
     if (!settings.fallbackApiPrepare)
       ThrowQueryError(prepared.GetStatus(), prepared.GetErrorText(), sql, m_statement);
+    m_statement.GetLog().Log(Support::LogLevel::Warning, "Kovra::Halvo", "HVDataEngine", "LearnColumns",
+                             "The server didn't prepare the query, so a query for its columns is sent: %s",
+                             prepared.GetErrorText().c_str());
   }
 
   if (kind == StatementKind::Report) return result.LearnColumns(sql);

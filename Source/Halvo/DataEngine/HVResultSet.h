@@ -2,12 +2,11 @@
 
 #include <atomic>
 #include <mutex>
-#include <vector>
 
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/BatchQueue.h"
-#include "Halvo/DataEngine/ColumnReader.h"
+#include "Halvo/DataEngine/BatchReader.h"
 
 namespace Kovra::Halvo {
 
@@ -22,7 +21,7 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   const Support::kovra_wstring& GetSql() const { return m_sql; }
 
   // What is known of the columns before the query runs. Without any of these, nothing.
-  void SetColumns(std::shared_ptr<const DSI::DSIResultSetColumns> columns) { m_columns = std::move(columns); }
+  void SetColumns(ResultColumns columns) { m_columns = std::move(columns); }
   void SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement);
   void LearnColumns(const Support::kovra_wstring& probe);  // a query with the same columns, to run right now
 
@@ -34,7 +33,9 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
 
   std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
   bool Move() override;
-  void RetrieveData(std::uint16_t column, Support::SqlData& target) override;
+  void RetrieveData(std::uint16_t column, Support::SqlData& target) override {
+    m_reader.Read(m_row, column, target);
+  }
   void CloseCursor() override;
 
  private:
@@ -42,23 +43,19 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
 
   template <class Send>
   void Run(Send send);
-  bool GetNextRecordBatch();
+  bool GetNextRecordBatch();  // false when there is none, for a good reason
+  void StartBatch();
   bool MoveToNextBatch();
-  void ReadFromBatch();
-  void WarnOfColumnCount();
-  void WarnOfUnreadableColumn(std::uint16_t column);
-  void PostSchemaWarning(Support::kovra_wstring text);
   [[noreturn]] void ThrowCanceled();
 
   HVStatement& m_statement;
   const Support::kovra_wstring m_sql;
-  const bool m_hasWholeTexts;
   DrillAnswer<Drill::PreparedStatement> m_preparedStatement;
-  std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
+  ResultColumns m_columns;
 
   RecordBatchPtr m_batch;
   std::size_t m_row = 0, m_rowCount = 0;  // of the batch
-  std::vector<ColumnReader> m_readers;    // one a column, on the batch
+  BatchReader m_reader;                   // on the batch
 
   BatchQueue m_queue;
   std::mutex m_requestLock;  // only this result changes the request; Cancel looks at it

@@ -1,0 +1,87 @@
+#include "Halvo/DataEngine/BatchReader.h"
+
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using Support::ErrorException;
+
+void PostWarning(HVStatement& statement, const char16_t* key, const std::string& text) {
+  statement.PostWarning(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT, key,
+                                       {Support::Utf8ToWString(text)}));
+}
+
+// Whether the column has the rows that it should have, and its values their width.
+bool IsWhole(const Drill::RecordBatch& batch, std::size_t column) {
+  const Drill::ValueVector& vector = batch.getVector(column);
+  return vector.size() >= batch.getNumRecords() &&
+         vector.getWidth() == Drill::GetValueWidth(batch.getFieldMetadata(column).minorType);
+}
+
+}  // namespace
+
+BatchReader::BatchReader(HVStatement& statement, bool hasWholeTexts)
+    : m_statement(statement),
+      m_hasWholeTexts(hasWholeTexts || statement.GetSettings().useLegacyBinaryAndCharacterRetrievalBehavior) {
+}
+
+void BatchReader::SetColumns(ResultColumns columns) {
+  m_columns = std::move(columns);
+  m_readers.assign(m_columns->GetColumnCount(), {});
+}
+
+void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
+  const std::size_t fieldCount = batch.getNumFields();
+  if (fieldCount != m_readers.size()) WarnOfColumnCount(fieldCount);
+  for (std::uint16_t i = 0; i < m_readers.size(); ++i) {
+    if (i >= fieldCount) {
+      m_readers[i] = {.vector = &batch.getVector(0), .function = ColumnReader::ReadNothing};
+      continue;
+    }
+    if (!IsWhole(batch, i)) {
+      KOVRA_THROW(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT,
+                                 u"HVQueryMiscFailure",
+                                 {u"The server sent a damaged column; execute the query again."}));
+    }
+    const Drill::FieldMetadata& field = batch.getFieldMetadata(i);
+    const DSI::DSIColumn& column = m_columns->GetColumn(i);
+    const bool wasReadable = !m_readers[i].ReadsNothing();
+    m_readers[i] = {.vector = &batch.getVector(i),
+                    .function = FindReader(field, column.GetMetadata()),
+                    .maxLength = m_hasWholeTexts ? SIZE_MAX : column.GetColumnMetadata().columnLength,
+                    .displaysInUtc = m_statement.GetSettings().DisplaysInUtc()};
+    if (wasReadable && m_readers[i].ReadsNothing()) WarnOfUnreadableColumn(i, field);
+  }
+}
+
+void BatchReader::WarnOfColumnCount(std::size_t count) const {
+  PostWarning(m_statement, u"HVSchemaChanged",
+              count > m_readers.size() ? "Late-appearing columns were not returned in this result set. "
+                                         "Please create a view and/or resubmit your query."
+                                       : "Column count mismatch due to late-disappearing columns. Please "
+                                         "create a view and/or resubmit your query.");
+}
+
+void BatchReader::WarnOfUnreadableColumn(std::uint16_t column, const Drill::FieldMetadata& field) const {
+  const DrillType& type = GetDrillType(field.minorType);
+  const std::string name = "Column " + std::to_string(column + 1) + " " + field.name;
+  if (field.dataMode == Drill::DataMode::Repeated || type.function == ColumnReader::ReadNothing) {
+    static constexpr const char* kModes[] = {"OPTIONAL", "REQUIRED", "REPEATED"};
+    PostWarning(m_statement, u"HVUnsupportedDataTypes",
+                name + ": [Data Mode = " + kModes[static_cast<int>(field.dataMode)] +
+                    ", Minor Types = " + std::string(type.name) + "]");
+  } else {
+    PostWarning(m_statement, u"HVSchemaChanged",
+                name + " changed its type to " + std::string(type.name) +
+                    ", so its values are NULL; cast it in the query.");
+  }
+}
+
+void BatchReader::WarnOfCutValue(std::uint16_t column) const {
+  m_statement.PostWarning(ErrorException(Support::DIAG_01004, Support::COMPONENT_PRODUCT, u"HVValueCut",
+                                         {std::to_string(m_readers[column].maxLength)},
+                                         ErrorException::kUnknown, column + 1));
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,173 @@
+#include "Halvo/DataEngine/BatchReader.h"
+
+#include <gmock/gmock.h>
+
+#include "DSI/Client/DSISimpleResultSet.h"
+#include "Session.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using Drill::DataMode;
+using Drill::FieldMetadata;
+using Drill::MinorType;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Column {
+  Column(const char* name, MinorType type, std::vector<std::string> values,
+         DataMode mode = DataMode::Optional)
+      : field{name, type, mode}, values(std::move(values)) {}
+
+  FieldMetadata field;
+  std::vector<std::string> values;
+};
+
+template <class T>
+std::string Bytes(T value) {
+  return {reinterpret_cast<const char*>(&value), sizeof(value)};
+}
+
+Drill::RecordBatch MakeBatch(const std::vector<Column>& columns) {
+  std::vector<FieldMetadata> fields;
+  std::vector<Drill::ValueVector> vectors;
+  for (const auto& [field, values] : columns) {
+    fields.push_back(field);
+    Drill::ValueVector& vector = vectors.emplace_back(field.minorType);
+    for (const std::string& value : values) vector.append(value);
+  }
+  return {std::make_shared<const std::vector<FieldMetadata>>(std::move(fields)), std::move(vectors)};
+}
+
+// Rows that come as batches from a test.
+class Rows : public DSI::DSISimpleResultSet {
+ public:
+  Rows(Session& session, ResultColumns columns)
+      : m_columns(columns), m_reader(session.GetStatement(), false) {
+    m_reader.SetColumns(std::move(columns));
+  }
+  std::string Read(const Drill::RecordBatch& batch) {
+    m_reader.SetBatch(batch);
+    m_row = SIZE_MAX;
+    m_rowCount = batch.getNumRecords();
+    return Session::Fetch(*this);
+  }
+
+  ResultColumns GetSelectColumns() const override { return m_columns; }
+  bool Move() override { return ++m_row < m_rowCount; }
+  void RetrieveData(std::uint16_t column, Support::SqlData& target) override {
+    m_reader.Read(m_row, column, target);
+  }
+  void CloseCursor() override {}
+
+ private:
+  ResultColumns m_columns;
+  BatchReader m_reader;
+  std::size_t m_row = 0, m_rowCount = 0;
+};
+
+std::string Read(Session& session, const Drill::RecordBatch& batch) {
+  return session.Describe([&] {
+    return Rows(session, DescribeColumns(batch, session.GetStatement().GetSettings())).Read(batch);
+  });
+}
+
+TEST(BatchReader, WarnsOfWhatDiffersFromTheColumns) {
+  const Column number("a", MinorType::INT, {Bytes(7)}), text("b", MinorType::VARCHAR, {"x"});
+  const auto good = MakeBatch({number, text});
+  const struct {
+    Drill::RecordBatch batch;
+    const char* rows;
+    const char* warning;
+  } cases[] = {
+      {MakeBatch({number, text}), "7|x\n", ""},
+      {MakeBatch({number}), "7|NULL\n", "late-disappearing"},
+      {MakeBatch({number, text, text}), "7|x\n", "Late-appearing"},
+      {MakeBatch({text, text}), "NULL|x\n", "Column 1 b changed its type to VARCHAR"},
+      {MakeBatch({{"a", MinorType::INT, {Bytes(7)}, DataMode::Repeated}, text}), "NULL|x\n",
+       "Column 1 a: [Data Mode = REPEATED, Minor Types = INT]"},
+      {MakeBatch({text, {"a", MinorType::INT, {}}}), "", "damaged"},
+  };
+  Session session;
+  for (const auto& [batch, rows, warning] : cases) {
+    const auto columns = DescribeColumns(good, session.GetStatement().GetSettings());
+    Rows result(session, columns);
+    EXPECT_EQ(result.Read(good), "7|x\n");
+    const std::string answer = session.Describe([&] { return result.Read(batch); });
+    if (warning[0] == '\0') {
+      EXPECT_EQ(answer, rows);
+    } else {
+      EXPECT_THAT(answer, AllOf(StartsWith(rows), HasSubstr(warning)));
+    }
+  }
+}
+
+TEST(BatchReader, CutsValuesAtTheColumnLength) {
+  const auto batch = MakeBatch({{"a", MinorType::VARCHAR, {"Grüße, 世界 🌍", "Grüß", "ẞẞẞẞ", ""}},
+                                {"b", MinorType::VARBINARY, {"abcde", "abcd", "a", ""}}});
+  constexpr char kWarning[] =
+      "01004 [Kovra][Drill] (40027) The value was cut because it is longer than 4, the length of its column; "
+      "raise StringColumnLength to get all of it.\n";
+  Session cutting("AdvancedProperties=StringColumnLength=4");
+  EXPECT_EQ(Read(cutting, batch),
+            std::string("Grüß|61626364\nGrüß|61626364\nẞẞẞẞ|61\n|\n") + kWarning + kWarning);
+  Session legacy("AdvancedProperties=StringColumnLength=4;UseLegacyBinaryAndCharacterRetrievalBehavior=1");
+  EXPECT_EQ(Read(legacy, batch), "Grüße, 世界 🌍|6162636465\nGrüß|61626364\nẞẞẞẞ|61\n|\n");
+}
+
+TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
+  constexpr std::int64_t kBefore1970 = -1;
+  const auto batch = MakeBatch({{"a", MinorType::UINT1, {Bytes(std::uint8_t{200})}},
+                                {"b", MinorType::UINT8, {Bytes(UINT64_MAX)}},
+                                {"c", MinorType::TIMESTAMP, {Bytes(kBefore1970)}},
+                                {"d", MinorType::TIMESTAMPTZ, {Bytes(kBefore1970) + Bytes(3600)}},
+                                {"e", MinorType::INTERVAL, {"-1-2-3 10:20:30.5"}}});
+  Session session("AdvancedProperties=TimestampTZDisplayTimezone=utc");
+  EXPECT_EQ(
+      Read(session, batch),
+      "200|18446744073709551615|1969-12-31 23:59:59.999|1969-12-31 23:59:59.999|-429 10:20:30.500000\n");
+  EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::DATE, {Bytes(INT64_MAX)}}})), HasSubstr("22008"));
+}
+
+TEST(BatchReader, ShowsLocalTime) {
+  setenv("TZ", "America/New_York", 1);
+  tzset();
+  Session session;
+  // A summer and a winter of our days, and the local time of before there were zones.
+  EXPECT_EQ(Read(session, MakeBatch({{"a",
+                                      MinorType::TIMESTAMPTZ,
+                                      {Bytes(std::int64_t{1720000000123}) + Bytes(0),
+                                       Bytes(std::int64_t{1700000000000}) + Bytes(0),
+                                       Bytes(std::int64_t{-3000000000001}) + Bytes(0)}}})),
+            "2024-07-03 05:46:40.123\n2023-11-14 17:13:20\n1874-12-07 13:43:57.999\n");
+  unsetenv("TZ");
+  tzset();
+}
+
+TEST(BatchReader, TakesTypesThatTheServerLeftOpenFromTheRows) {
+  Drill::PreparedStatement statement;
+  for (const char* type : {"ANY", "ANY", "DECIMAL", "INTERVAL DAY TO SECOND"}) {
+    Drill::PreparedColumn& column = statement.columns.emplace_back();
+    column.name = column.label = "c";
+    column.dataType = type;
+    column.precision = 5;
+    column.isSigned = true;
+  }
+  const auto batch = MakeBatch({{"", MinorType::BIGINT, {Bytes(std::int64_t{7})}},
+                                {"", MinorType::VARCHAR, {"x"}},
+                                {"", MinorType::VARDECIMAL, {"-12.50"}},
+                                {"", MinorType::INTERVALDAY, {"3 10:20:30"}}});
+  Session session;
+  const HVConnectionSettings& settings = session.GetStatement().GetSettings();
+  EXPECT_EQ(Session::DescribeColumns(DescribeColumns(statement, nullptr, settings).get()),
+            "c VARCHAR(5), c VARCHAR(5), c DECIMAL(5), c INTERVAL DAY TO SECOND(21)");
+  const ResultColumns columns = DescribeColumns(statement, &batch, settings);
+  EXPECT_EQ(Session::DescribeColumns(columns.get()),
+            "c SBIGINT(19), c VARCHAR(65536), c DECIMAL(5), c INTERVAL DAY TO SECOND(21)");
+  EXPECT_EQ(session.Describe([&] { return Rows(session, columns).Read(batch); }),
+            "7|x|-12.50|3 10:20:30.000000\n");
+}
+
+}  // namespace
+}  // namespace Kovra::Halvo
