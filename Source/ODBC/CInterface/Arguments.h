@@ -19,8 +19,8 @@ class DiagManager;
 // Ansi: SQLCHAR in the connection's 8-bit encoding. Wide: SQLWCHAR in the driver manager's.
 enum class TextForm { Ansi, Wide };
 
-// Text that comes in: SQL, a name, a connection string. Its length counts characters, or is SQL_NTS. DoTask
-// reads it, and the operation receives a kovra_wstring: NULL for a null pointer.
+// Text that comes in: SQL, a name, a connection string. Its length counts characters, or is SQL_NTS. The
+// operation receives it as a kovra_wstring, NULL for a null pointer.
 class TextIn {
  public:
   TextIn(const SQLCHAR* text, SQLINTEGER length) : m_text(text), m_length(length), m_form(TextForm::Ansi) {}
@@ -56,7 +56,7 @@ class ValueIn {
   SQLPOINTER m_value;
   SQLINTEGER m_length;
   TextForm m_form;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // DoTask sets that of the handle
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets that of the handle
 };
 
 // Where an application wants text: whole characters as many as fit, always with a terminator, never a byte
@@ -95,7 +95,7 @@ class TextOut {
   bool m_isLengthShort;
   TextForm m_form;
   bool m_countsBytes;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // DoTask sets that of the handle
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets that of the handle
 };
 
 // Where an application wants an attribute, an information or a field: a text, whose lengths count bytes, or a
