@@ -62,14 +62,14 @@ bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
 // ---- Dates and times ----
 
 constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
+constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 
 std::int64_t GetEpochMilliseconds(const char* value) {
   using std::chrono::sys_days;
-  static constexpr std::int64_t kDay = 86'400'000;
   static constexpr std::int64_t kFirst =
-      sys_days(std::chrono::year(-9998) / 1 / 1).time_since_epoch().count() * kDay;
+      sys_days(std::chrono::year(-9998) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
   static constexpr std::int64_t kEnd =
-      sys_days(std::chrono::year(10'000) / 1 / 1).time_since_epoch().count() * kDay;
+      sys_days(std::chrono::year(10'000) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
   std::int64_t milliseconds;
   std::memcpy(&milliseconds, value, sizeof(milliseconds));
   if (milliseconds < kFirst || milliseconds >= kEnd)
@@ -109,7 +109,10 @@ bool ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
 }
 
 bool ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
-  SetTime(Drill::TimeHolder(column.vector->get<std::int32_t>(row)), target.GetValue<Support::TDWTime>());
+  const auto milliseconds = column.vector->get<std::int32_t>(row);
+  if (milliseconds < 0 || milliseconds >= kMillisecondsPerDay)
+    KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
+  SetTime(Drill::TimeHolder(milliseconds), target.GetValue<Support::TDWTime>());
   return true;
 }
 

@@ -83,6 +83,7 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
   const std::int16_t code = promised ? promised : GetDrillType(field.minorType).sqlType;
   const bool isUnsigned = promised ? !prepared->isSigned : IsUnsigned(field.minorType);
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
+  type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 
   if (type->IsDatetimeType() || type->IsIntervalType()) {
     const std::string_view shown = std::ranges::find(kSqlTypeNames, code, &SqlTypeName::sqlType)->name;
