@@ -83,6 +83,16 @@ TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
   }
 }
 
+TEST_F(ProductTest, HasTheTextsOfDialogs) {
+  EXPECT_EQ(LoadStringResource(114), u"OK");
+  try {
+    LoadStringResource(136);
+    FAIL();
+  } catch (const Support::ErrorException& error) {
+    EXPECT_EQ(error.GetMessageKey(), u"DSStringResourceError");
+  }
+}
+
 class Log : public Support::ILogger {
  public:
   Support::LogLevel GetLogLevel() const override { return Support::LogLevel::Off; }

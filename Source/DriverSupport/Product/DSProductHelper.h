@@ -43,6 +43,9 @@ std::optional<Support::kovra_wstring> GetDriverWideSetting(const Support::kovra_
 bool IsReadOnly();
 bool IsTurkicLocale();
 
+// The texts of dialogs.
+Support::kovra_wstring LoadStringResource(std::int32_t id);
+
 // Names of log files.
 std::string GetDriverLogFileName();
 std::string GetConnectionLogFileName(std::uint64_t number);

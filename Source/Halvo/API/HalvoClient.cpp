@@ -53,12 +53,10 @@ HalvoClient::HalvoClient(Support::ILogger& log, const HVConnectionSettings& sett
 
 HalvoClient::~HalvoClient() {
   Log(m_log, LogLevel::Info, "~HalvoClient", "Close the Halvo Client [%p]", static_cast<void*>(this));
-  if (m_metadata) m_client.freeMetadata(m_metadata);
-  m_client.close();
 }
 
 void HalvoClient::DetectServer() {
-  m_metadata = m_client.getMetadata();
+  m_metadata.reset(m_client.getMetadata());
   if (m_metadata) {
     const Drill::ServerInfo& info = m_metadata->getServerInfo();
     m_server = {info.serverName, info.majorVersion, info.minorVersion, info.patchVersion};

@@ -96,7 +96,7 @@ class HalvoClient {
   // As the server says, unless the settings say something else.
   const ServerIdentity& GetServerIdentity() const { return m_server; }
   // Null if the server has none to offer.
-  Drill::Metadata* GetMetadata() const { return m_metadata; }
+  Drill::Metadata* GetMetadata() const { return m_metadata.get(); }
   // Whether the server has a catalog of that name. The first question asks the server.
   bool IsCatalog(const Support::kovra_wstring& name);
   // Whether the server prepares queries and answers catalog functions. If not, both take ordinary queries.
@@ -110,6 +110,10 @@ class HalvoClient {
 
  private:
   friend RequestCloser;
+  struct MetadataFreer {
+    Drill::DrillClient& client;
+    void operator()(Drill::Metadata* metadata) const { client.freeMetadata(metadata); }
+  };
 
   void DetectServer();
   std::vector<Support::kovra_wstring> ReadCatalogs();
@@ -118,7 +122,7 @@ class HalvoClient {
   Support::ILogger& m_log;
   const HVConnectionSettings& m_settings;
   Drill::DrillClient m_client;
-  Drill::Metadata* m_metadata = nullptr;
+  std::unique_ptr<Drill::Metadata, MetadataFreer> m_metadata{nullptr, {m_client}};
   ServerIdentity m_server;
   bool m_hasServerMetadataSupport = false;
   std::once_flag m_catalogsRead;

@@ -39,7 +39,8 @@ std::unique_ptr<DSI::IStatement> HVConnection::CreateStatement() {
 void HVConnection::Disconnect() { m_client.reset(); }
 
 bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
-  return DSCommonConnection::IsSensitiveSettingKey(key) || key.IsEqual(u"AdvancedProperties", false);
+  return DSCommonConnection::IsSensitiveSettingKey(key) ||
+         key.IsEqual(u"AdvancedProperties", Support::ComparisonMode::CaseFolded);
 }
 
 kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql) {

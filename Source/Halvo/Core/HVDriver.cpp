@@ -16,8 +16,9 @@ HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetD
   SetProperty(DSI::DSI_DRIVER_VER,
               AttributeData(Support::Utf8ToWString(DSProductHelper::GetDriverVersion())));
   // Drill's texts are UTF-8, whatever type they have.
-  SetProperty(DSI::DSI_DRIVER_CHAR_ENCODING, AttributeData(std::int16_t{0}));
-  SetProperty(DSI::DSI_DRIVER_WCHAR_ENCODING, AttributeData(std::int16_t{0}));
+  const AttributeData utf8(static_cast<std::int16_t>(Support::EncodingType::Utf8));
+  SetProperty(DSI::DSI_DRIVER_CHAR_ENCODING, utf8);
+  SetProperty(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);
   SetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL, AttributeData(std::int32_t{1}));
   SetProperty(DSI::DSI_DRIVER_FILTER_CATALOG_RESULTS, AttributeData(0u));
   // The columns of some statements are unknown until they run.
