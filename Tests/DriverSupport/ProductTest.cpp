@@ -1,9 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Client/EtwLogger.h"
 #include "DriverSupport/GeneralUtils/DSConnectionUtils.h"
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
 #include "DriverSupport/Product/DSProductHelper.h"
@@ -81,6 +78,18 @@ TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
   } catch (const Support::ErrorException& error) {
     EXPECT_EQ(error.GetMessageKey(), u"DSSslConnectionToNonSslServerError");
   }
+}
+
+TEST_F(ProductTest, LogsEventsOnlyWhenAskedForInCapitals) {
+  const auto logsEvents = [&](const std::string& type) {
+    Support::KovraSettingReader::Reset();
+    Define("");
+    Support::KovraSettingReader::SetConfigurationSources(
+        m_folder.Write("driver.ini", "[Driver]\nLogType=" + type + "\n"), "", "Driver");
+    return dynamic_cast<DSI::EtwLogger*>(CreateLogger("x.log").get()) != nullptr;
+  };
+  EXPECT_TRUE(logsEvents("ETW"));
+  EXPECT_FALSE(logsEvents("etw"));
 }
 
 TEST_F(ProductTest, HasTheTextsOfDialogs) {
