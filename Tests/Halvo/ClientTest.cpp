@@ -144,12 +144,15 @@ TEST(ConfigurationGate, HoldsUpOnlyThoseWhoWantAnotherConfiguration) {
 TEST(SaslPluginsDeathTest, StayWhatTheFirstConnectionChose) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto connectTwice = [](const char* first, const char* second) {
-    Product product;
-    const auto environment = product.CreateEnvironment();
-    TestConnection connection(*environment);
-    const std::string kerberos = std::string(kDirect) + "AuthenticationType=Kerberos|UseOnlySSPI=";
-    std::cerr << connection.TryToConnect(kerberos + first) << connection.GetSettings().saslPluginDir;
-    std::cerr << '|' << connection.TryToConnect(kerberos + second) << connection.GetSettings().saslPluginDir;
+    {
+      Product product;
+      const auto environment = product.CreateEnvironment();
+      TestConnection connection(*environment);
+      const std::string kerberos = std::string(kDirect) + "AuthenticationType=Kerberos|UseOnlySSPI=";
+      std::cerr << connection.TryToConnect(kerberos + first) << connection.GetSettings().saslPluginDir;
+      std::cerr << '|' << connection.TryToConnect(kerberos + second)
+                << connection.GetSettings().saslPluginDir;
+    }
     std::exit(0);
   };
   EXPECT_EXIT(connectTwice("1", "0"), testing::ExitedWithCode(0),
