@@ -46,6 +46,8 @@ class AttributeData {
   std::int64_t GetIntNativeValue() const { return Get<std::int64_t>("GetIntNativeValue"); }
   // Reads pointers and 32-bit unsigned numbers too.
   std::uint64_t GetUIntNativeValue() const;
+  // Reads every kind of integer.
+  std::int64_t GetIntegerValue() const;
 
  private:
   template <class T>

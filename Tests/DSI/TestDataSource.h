@@ -8,6 +8,7 @@
 #include "DSI/Client/DSIDriver.h"
 #include "DSI/Client/DSIEnvironment.h"
 #include "DSI/Client/DSIStatement.h"
+#include "DSI/DSIException.h"
 #include "DSI/IDataEngine.h"
 #include "DSI/SharedSingletonManager.h"
 
@@ -18,7 +19,7 @@ namespace Kovra::DSI {
 class TestStatement : public DSIStatement {
  public:
   using DSIStatement::DSIStatement;
-  std::unique_ptr<IDataEngine> CreateDataEngine() override { return nullptr; }
+  std::unique_ptr<IDataEngine> CreateDataEngine() override { throw DSIException(u"FuncNotSupported"); }
 };
 
 class TestConnection : public DSIConnection {

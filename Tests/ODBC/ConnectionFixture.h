@@ -10,6 +10,7 @@
 #include "DSI/DSIException.h"
 #include "DSI/TestDataSource.h"
 #include "ODBC/ODBCTypes.h"
+#include "ScriptedStatement.h"
 #include "TemporaryFolder.h"
 
 namespace Kovra::ODBC {
@@ -61,6 +62,9 @@ class TestServer : public DSI::TestConnection {
     return true;
   }
 
+  std::unique_ptr<DSI::IStatement> CreateStatement() override {
+    return std::make_unique<ScriptedStatement>(*this);
+  }
   void Disconnect() override { Do("Disconnect"); }
   void DoReset() override { Do("Reset"); }
   void BeginTransaction() override { Do("Begin"); }

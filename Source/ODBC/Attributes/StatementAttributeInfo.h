@@ -12,11 +12,11 @@ struct StatementAttributeInfo {
     Stored,    // by the ODBC layer itself
     Property,  // of the data source's statement
     Handle,    // of a descriptor
-    // A field in the header of that descriptor:
-    AppRowDesc,
-    AppParamDesc,
-    ImpRowDesc,
-    ImpParamDesc,
+    // A field in the header of the descriptor that this other attribute names:
+    AppRowDesc = SQL_ATTR_APP_ROW_DESC,
+    AppParamDesc = SQL_ATTR_APP_PARAM_DESC,
+    ImpRowDesc = SQL_ATTR_IMP_ROW_DESC,
+    ImpParamDesc = SQL_ATTR_IMP_PARAM_DESC,
   };
 
   SQLINTEGER id;

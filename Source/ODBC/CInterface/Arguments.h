@@ -113,6 +113,7 @@ class ValueOut : public TextOut {
     WriteLength(sizeof value);
   }
   void WriteData(const AttributeData& value, DiagManager& diagnostics) const;
+  using TextOut::WriteLength;
 };
 
 }  // namespace Kovra::ODBC

@@ -270,6 +270,7 @@ void Connection::BeginTransaction() {
 
 template <class Body>
 SQLRETURN Connection::RunExecution(const char* function, Statement& statement, Body&& execute) {
+  const Statement::CancelableCall call(statement);
   return Run(function, m_connectionLock, [&]() -> SQLRETURN {
     if (!m_isConnected) return SQL_INVALID_HANDLE;  // freed with its connection while it waited
     try {

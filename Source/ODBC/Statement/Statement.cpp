@@ -1,11 +1,47 @@
 #include "ODBC/Statement/Statement.h"
 
+#include <limits>
+#include <utility>
+
+#include "DSI/DSIException.h"
+#include "DSI/DSIProperties.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
+
 namespace Kovra::ODBC {
+
+using namespace StatementFunctions;
+
+namespace {
+
+// What can't change once a query is there.
+bool IsCursorAttribute(SQLINTEGER attribute) {
+  switch (attribute) {
+    case SQL_ATTR_CURSOR_SENSITIVITY:
+    case SQL_ATTR_CURSOR_SCROLLABLE:
+    case SQL_ATTR_CURSOR_TYPE:
+    case SQL_ATTR_CONCURRENCY:
+    case SQL_ATTR_SIMULATE_CURSOR:
+    case SQL_ATTR_USE_BOOKMARKS:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
 
 Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI::IStatement> statement)
     : HandleObject(kHandleType, connection->GetDriver(), statement->GetLog()),
       m_connection(std::move(connection)),
-      m_statement(std::move(statement)) {
+      m_statement(std::move(statement)),
+      m_ipd(HandleMap::Create<ImplParamDescriptor>(m_connection)),
+      m_ird(HandleMap::Create<ImplRowDescriptor>(m_connection)),
+      m_ownApd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Parameter)),
+      m_ownArd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Row)),
+      m_apd(m_ownApd),
+      m_ard(m_ownArd),
+      m_attributes(*this) {
   m_statement->RegisterWarningListener(&GetDiagManager());
   GetDiagManager().SetLocale(m_connection->GetDiagManager().GetLocale());
   GetDiagManager().SetODBCVersion(m_connection->GetDiagManager().GetODBCVersion());
@@ -13,60 +49,465 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
 
 Statement::~Statement() = default;
 
-SQLRETURN Statement::SQLBindCol(SQLUSMALLINT, SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotImplemented("SQLBindCol");
+void Statement::Close() noexcept {
+  try {
+    CancelRunningCall();
+  } catch (...) {
+    ErrorException::LogCurrentException(&GetLog(), "Kovra::ODBC", "Statement", "Close");
+  }
+  const std::lock_guard lock(m_statementLock);
+  m_isClosed = true;
+  DropQuery();
+  m_apd = m_ownApd;
+  m_ard = m_ownArd;
+  for (const SQLHANDLE handle :
+       {m_ipd->GetHandle(), m_ird->GetHandle(), m_ownApd->GetHandle(), m_ownArd->GetHandle()})
+    HandleMap::Unregister(handle);
 }
+
+void Statement::DropDescriptor(const Descriptor& descriptor) {
+  const std::lock_guard lock(m_statementLock);
+  if (m_apd.get() == &descriptor) m_apd = m_ownApd;
+  if (m_ard.get() == &descriptor) m_ard = m_ownArd;
+}
+
+// How functions run
+
+template <class Body>
+SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) {
+  const std::lock_guard lock(m_statementLock);
+  if (m_isClosed) return SQL_INVALID_HANDLE;  // freed while the call waited
+  return Run(function.name, [&] {
+    CheckAllowed(function);
+    return body();
+  });
+}
+
+template <class Body>
+SQLRETURN Statement::RunCancelable(const StatementFunction& function, Body&& body) {
+  const CancelableCall call(*this);
+  return RunInState(function, [&] {
+    if (m_query) m_query->ClearCancel();
+    CheckNotCanceled();
+    return body();
+  });
+}
+
+template <class Body>
+SQLRETURN Statement::RunInTransaction(const StatementFunction& function, Body&& body) {
+  const CancelableCall call(*this);
+  try {
+    if (!function.GetRefusal(m_state).key) m_connection->BeginTransaction();
+  } catch (...) {
+    GetDiagManager().Clear();
+    return PostCurrentException(function.name);
+  }
+  const auto connectionLock = m_connection->LockForStatement();
+  return RunCancelable(function, std::forward<Body>(body));
+}
+
+void Statement::CheckAllowed(const StatementFunction& function) {
+  const auto refuseWith = [](const StatementFunction::Refusal& refusal) {
+    if (refusal.state == StatementFunction::kNoData) throw NoDataException(refusal.key);
+    if (refusal.key) KOVRA_THROW(ErrorException(refusal.state, COMPONENT_ODBC, refusal.key));
+  };
+  if (function.needsPrepared && !m_isPrepared) refuseWith(kSequence);
+  if (function.executes && IsInCursorState() &&
+      m_connection->GetDSIConnection()
+              .GetProperty(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR)
+              .GetUIntNativeValue() == 1)
+    CloseResults();
+  refuseWith(function.GetRefusal(m_state));
+}
+
+// Cancelling
+
+Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(statement) {
+  // A request that came too late for the call before isn't meant for this one.
+  if (m_statement.m_cancelableCalls++ == 0 && m_statement.m_isCancelRequested)
+    m_statement.m_isCancelRequested = false;
+}
+
+void Statement::CheckNotCanceled() const {
+  if (m_isCancelRequested) KOVRA_THROW(DSI::OperationCanceledException(COMPONENT_ODBC, u"OperationCanceled"));
+}
+
+bool Statement::CancelRunningCall() {
+  const std::lock_guard lock(m_cancelLock);
+  if (m_cancelableCalls == 0) return false;
+  m_isCancelRequested = true;
+  if (m_query) m_query->CancelExecution();
+  return true;
+}
+
+SQLRETURN Statement::SQLCancel() {
+  if (CancelRunningCall()) return SQL_SUCCESS;
+  if (!GetDiagManager().IsODBCVersion(SQL_OV_ODBC2)) return Run("SQLCancel", [] {});
+  // Nothing runs. In ODBC 2 that closes the cursor.
+  const auto connectionLock = m_connection->LockForStatement();
+  return RunInState(kCancel, [&] {
+    if (!IsInCursorState()) return;
+    GetDiagManager().PostWarning(DIAG_01S05, u"CancelTreatedAsCloseWarn");
+    CloseResults();
+  });
+}
+
+// Preparing and executing
+
+void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose) {
+  if (text.IsNull()) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+  if (text.IsEmpty())
+    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+
+  const DSI::IDriver& driver = GetDriver().GetDSIDriver();
+  if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4) {
+    KOVRA_TRACE(3, "Preparing query: %s", text.GetAsUtf8().c_str());
+    if (GetLog().IsOn(LogLevel::Info))
+      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Statement", "Prepare", "Preparing query: %s",
+                   text.GetAsUtf8().c_str());
+  }
+  DropQuery();
+  const bool translates = driver.GetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL).GetInt32Value() == 1;
+  SetQuery(std::make_unique<QueryManager>(
+      *m_statement, translates ? m_connection->GetDSIConnection().ToNativeSQL(text) : text, purpose));
+}
+
+SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
+  return RunInTransaction(kPrepare, [&] {
+    Prepare(text, DSI::IDataEngine::Purpose::Prepare);
+    m_isPrepared = true;
+    ReturnToQuery();
+  });
+}
+
+SQLRETURN Statement::SQLExecDirectW(const kovra_wstring& text) {
+  return RunCancelable(kExecDirect, [&] {
+    Prepare(text, DSI::IDataEngine::Purpose::DirectExecute);
+    return Execute();
+  });
+}
+
+SQLRETURN Statement::SQLExecute() {
+  return RunCancelable(kExecute, [&] { return Execute(); });
+}
+
+SQLRETURN Statement::Execute() {
+  try {
+    CheckNotCanceled();
+    m_query->Execute();
+    // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
+    const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
+    const SQLRETURN result = mayBeNoData && m_query->HasChangedNothing() ? SQL_NO_DATA : SQL_SUCCESS;
+    EnterResult();
+    return result;
+  } catch (...) {
+    ReturnToQuery();
+    throw;
+  }
+}
+
+SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vector<Variant>&) {
+  return RunCancelable(kCatalogFunction, [] {
+    KOVRA_THROW(
+        ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"Catalog functions"}));
+  });
+}
+
+// From state to state
+
+void Statement::SetQuery(std::unique_ptr<QueryManager> query) {
+  {
+    const std::lock_guard lock(m_cancelLock);
+    m_query.swap(query);
+  }
+  query.reset();  // takes its time, and nobody can cancel it any more
+}
+
+void Statement::DropQuery() {
+  m_ird->ClearColumns();
+  m_isPrepared = false;
+  m_state = StatementState::S1;
+  SetQuery(nullptr);
+}
+
+void Statement::ReturnToQuery() {
+  if (!m_isPrepared) return DropQuery();
+  const auto& columns = m_query->GetPreparedColumns();
+  m_ird->SetColumns(columns);
+  m_state = columns ? StatementState::S3 : StatementState::S2;
+}
+
+void Statement::EnterResult() {
+  DSI::IResult* result = m_query->GetCurrentResult();
+  const bool hasRows = result && result->GetResultType() == DSI::IResult::Type::ResultSet;
+  if (hasRows) m_query->OpenCursor(GetDriver(), GetDiagManager());
+  if (result) GetDiagManager().OnNewResult(*result);
+  m_ird->SetColumns(result ? result->GetSelectColumns() : nullptr);
+  m_state = hasRows ? StatementState::S5 : StatementState::S4;
+}
+
+void Statement::CloseResults() {
+  const bool hadCursor = IsInCursorState();
+  m_query->CloseCursor();
+  ReturnToQuery();
+  if (hadCursor) m_attributes.RevertToSavedSettings();
+}
+
+void Statement::EndTransaction(SQLSMALLINT completionType) {
+  const std::lock_guard lock(m_statementLock);
+  try {
+    const SQLUSMALLINT behavior =
+        completionType == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR : SQL_CURSOR_ROLLBACK_BEHAVIOR;
+    switch (m_connection->GetInfoValue(behavior).GetUInt16Value()) {
+      case SQL_CB_DELETE:
+        return DropQuery();
+      case SQL_CB_CLOSE:
+        if (m_state >= StatementState::S4) CloseResults();
+    }
+  } catch (...) {
+    PostCurrentException("EndTransaction");
+  }
+}
+
+// Results
+
+SQLRETURN Statement::SQLMoreResults() {
+  return RunInTransaction(kMoreResults, [&]() -> SQLRETURN {
+    if (!m_query->MoveToNextResult()) {
+      GetDiagManager().ResetHeader();
+      CloseResults();
+      return SQL_NO_DATA;
+    }
+    try {
+      EnterResult();
+      return SQL_SUCCESS;
+    } catch (...) {
+      ReturnToQuery();
+      throw;
+    }
+  });
+}
+
+SQLRETURN Statement::SQLRowCount(SQLLEN* count) {
+  return RunInState(kRowCount, [&] {
+    if (!count) return;
+    const DSI::IResult* result = m_query->GetCurrentResult();
+    const auto rows = result ? result->GetRowCount() : std::nullopt;
+    const bool fits = rows && *rows <= std::uint64_t{std::numeric_limits<SQLLEN>::max()};
+    *count = fits ? static_cast<SQLLEN>(*rows) : -1;
+    if (rows && !fits)
+      GetDiagManager().PostWarning(DIAG_01000, u"SQLRowcountTruncation", {std::to_string(*rows)});
+  });
+}
+
+SQLRETURN Statement::SQLCloseCursor() {
+  const auto connectionLock = m_connection->LockForStatement();
+  return RunInState(kCloseCursor, [&] { CloseResults(); });
+}
+
+SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
+  const auto connectionLock = m_connection->LockForStatement();
+  return RunInState(kFreeStmt, [&] {
+    switch (option) {
+      case SQL_CLOSE:
+        if (m_state >= StatementState::S4) CloseResults();
+        return;
+      case SQL_UNBIND:
+        return m_ard->DropRecords();
+      case SQL_RESET_PARAMS:
+        return m_apd->DropRecords();
+    }
+    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidFreeStmtOptionIdent"));
+  });
+}
+
+// Rows
+
+SQLRETURN Statement::SQLFetch() {
+  return RunCancelable(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
+}
+
+SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
+  return RunCancelable(kFetchScroll, [&] { return Fetch(orientation); });
+}
+
+SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
+  const SQLRETURN result = m_query->Fetch(orientation, m_ard->GetArraySize(), *m_ard,
+                                          m_ird->GetArrayStatusPtr(), m_ird->GetRowsProcessedPtr());
+  m_state = StatementState::S6;
+  return result;
+}
+
+SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN* rowCount,
+                                      SQLUSMALLINT* rowStatus) {
+  return RunCancelable(kExtendedFetch, [&] {
+    const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
+    const SQLRETURN result =
+        m_query->Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
+    m_state = StatementState::S7;
+    return result;
+  });
+}
+
+SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
+                                SQLLEN* lengthOrIndicator) {
+  return RunCancelable(kGetData, [&] {
+    return m_query->GetCursor()->GetData(column, type, value, capacity, lengthOrIndicator, *m_ard);
+  });
+}
+
+SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
+  return RunInState(kSetPos, [&] {
+    const bool isPositioned = m_query->GetCursor()->IsPositioned();
+    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_POS, COMPONENT_ODBC,
+                               isPositioned ? u"InvalidForwardSetPosOper" : u"InvalidCursorPos"));
+  });
+}
+
+// Columns
+
+SQLRETURN Statement::SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
+                                SQLLEN* lengthOrIndicator) {
+  return RunInState(kBindCol, [&] {
+    const auto refuseIf = [](bool isRefused, DiagState state, const char16_t* key) {
+      if (isRefused) KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key));
+    };
+    refuseIf(column == 0, DIAG_OPTL_FEAT_NOT_IMPLD, u"BookmarkColumnNotSupported");
+    if (!value) return m_ard->DropRecord(column);
+    const auto types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetTypeConversionInfo();
+    refuseIf(!types.IsCTypeSupported(type), DIAG_OPTL_FEAT_NOT_IMPLD, u"SqlCTypeNotSupported");
+    const std::uint16_t mostColumns = m_connection->GetInfoValue(SQL_MAX_COLUMNS_IN_SELECT).GetUInt16Value();
+    refuseIf(mostColumns > 0 && column > mostColumns, DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex");
+    m_ard->Bind(column, type, value, capacity, lengthOrIndicator);
+  });
+}
+
+SQLRETURN Statement::SQLNumResultCols(SQLSMALLINT* count) {
+  return RunInState(kNumResultCols, [&] {
+    if (count) *count = m_ird->GetColumnCount();
+  });
+}
+
+SQLRETURN Statement::SQLDescribeColW(SQLUSMALLINT column, const TextOut& name, SQLSMALLINT* type,
+                                     SQLULEN* columnSize, SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
+  return RunInState(kDescribeCol, [&] {
+    const auto write = [&]<class T>(T* target, SQLSMALLINT field) {
+      if (target) *target = static_cast<T>(m_ird->GetColumnField(column, field).GetIntegerValue());
+    };
+    name.Write(m_ird->GetColumnField(column, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
+    write(type, SQL_DESC_CONCISE_TYPE);
+    const DSI::IDriver& driver = GetDriver().GetDSIDriver();
+    const bool givesPrecision =
+        IsColumnOf(TypeClass::Approximate, column) &&
+        driver.GetProperty(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION).GetUIntNativeValue() == 1;
+    write(columnSize, givesPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
+    write(decimalDigits, SQL_DESC_SCALE);
+    write(nullable, SQL_DESC_NULLABLE);
+  });
+}
+
+SQLRETURN Statement::SQLColAttributeW(SQLUSMALLINT column, SQLUSMALLINT field, const ValueOut& text,
+                                      SQLLEN* number) {
+  const bool isCount = field == SQL_DESC_COUNT;
+  return RunInState(isCount ? kColAttributeCount : kColAttribute, [&] {
+    const DescriptorField* info = DescriptorFields::Find(static_cast<SQLSMALLINT>(field));
+    LogSubject(kColAttribute.name, "FieldIdentifier", info ? info->name : nullptr, field);
+    const AttributeData value =
+        isCount ? AttributeData(m_ird->GetColumnCount()) : GetColAttribute(column, field);
+    if (value.GetType() == AttributeData::Type::WString)
+      return text.Write(value.GetWStringValue(), GetDiagManager());
+    if (number) *number = value.GetIntegerValue();
+    text.WriteLength(sizeof(SQLINTEGER));
+  });
+}
+
+AttributeData Statement::GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const {
+  switch (field) {
+    case SQL_DESC_LENGTH:
+      if (IsColumnOf(TypeClass::Approximate, column)) field = SQL_DESC_PRECISION;
+      break;
+    case SQL_DESC_OCTET_LENGTH:
+      if (IsColumnOf(TypeClass::Exact, column)) field = SQL_DESC_DISPLAY_SIZE;
+      break;
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
+    case SQL_DESC_ALLOC_TYPE:
+    case SQL_DESC_ARRAY_STATUS_PTR:
+    case SQL_DESC_ROWS_PROCESSED_PTR:
+      KOVRA_THROW(
+          ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidColAttrFieldIdent"));
+  }
+  return m_ird->GetColumnField(column, static_cast<SQLSMALLINT>(field));
+}
+
+bool Statement::IsColumnOf(std::uint16_t typeClass, SQLUSMALLINT column) const {
+  const std::int16_t type = m_ird->GetColumnField(column, SQL_DESC_CONCISE_TYPE).GetInt16Value();
+  const auto& types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetSqlTypeUtilities();
+  return types.GetTypeClasses(type) & typeClass;
+}
+
+// Attributes and names
+
+SQLRETURN Statement::SQLGetStmtAttrW(SQLINTEGER attribute, const ValueOut& value) {
+  const bool isRowNumber = attribute == SQL_ATTR_ROW_NUMBER;
+  return RunInState(isRowNumber ? kGetRowNumber : kGetStmtAttr, [&] {
+    LogAttribute(kGetStmtAttr.name, attribute);
+    if (isRowNumber) return value.WriteNumber(SQLULEN{m_query->GetCursor()->GetRowNumber()});
+    value.WriteData(m_attributes.GetAttribute(attribute), GetDiagManager());
+  });
+}
+
+SQLRETURN Statement::SQLSetStmtAttrW(SQLINTEGER attribute, const ValueIn& value) {
+  return RunInState(IsCursorAttribute(attribute) ? kSetCursorAttribute : kSetStmtAttr, [&] {
+    LogAttribute(kSetStmtAttr.name, attribute);
+    m_attributes.SetAttribute(attribute, value);
+  });
+}
+
+std::uint64_t Statement::ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
+  const std::lock_guard lock(m_statementLock);
+  return m_attributes.ReplaceAttribute(attribute, value);
+}
+
+SQLRETURN Statement::SQLGetCursorNameW(const TextOut& name) {
+  return RunInState(kGetCursorName,
+                    [&] { name.Write(m_connection->GetCursorName(*this), GetDiagManager()); });
+}
+
+SQLRETURN Statement::SQLSetCursorNameW(const kovra_wstring& name) {
+  return RunInState(kSetCursorName, [&] { m_connection->SetCursorNameForStatement(name, *this); });
+}
+
+void Statement::LogAttribute(const char* function, SQLINTEGER attribute) const {
+  const StatementAttributeInfo* info = FindAttribute(AttributeTables::kStatement, attribute);
+  LogSubject(function, "Attribute", info ? info->name : nullptr, attribute);
+}
+
+// Parameters, which come later. So there is none to describe, and no state in which one waits for data.
+
 SQLRETURN Statement::SQLBindParameter(SQLUSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLULEN,
                                       SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
   return NotImplemented("SQLBindParameter");
 }
-SQLRETURN Statement::SQLCancel() { return NotImplemented("SQLCancel"); }
-SQLRETURN Statement::SQLCloseCursor() { return NotImplemented("SQLCloseCursor"); }
-SQLRETURN Statement::SQLColAttributeW(SQLUSMALLINT, SQLUSMALLINT, const ValueOut&, SQLLEN*) {
-  return NotImplemented("SQLColAttribute");
-}
-SQLRETURN Statement::SQLDescribeColW(SQLUSMALLINT, const TextOut&, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*,
-                                     SQLSMALLINT*) {
-  return NotImplemented("SQLDescribeCol");
-}
-SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return NotImplemented("SQLDescribeParam");
-}
-SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT, SQLLEN, SQLULEN*, SQLUSMALLINT*) {
-  return NotImplemented("SQLExtendedFetch");
-}
-SQLRETURN Statement::SQLFetch() { return NotImplemented("SQLFetch"); }
-SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT, SQLLEN) { return NotImplemented("SQLFetchScroll"); }
-SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT) { return NotImplemented("SQLFreeStmt"); }
-SQLRETURN Statement::SQLGetCursorNameW(const TextOut&) { return NotImplemented("SQLGetCursorName"); }
-SQLRETURN Statement::SQLGetData(SQLUSMALLINT, SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotImplemented("SQLGetData");
-}
-SQLRETURN Statement::SQLGetStmtAttrW(SQLINTEGER, const ValueOut&) { return NotImplemented("SQLGetStmtAttr"); }
-SQLRETURN Statement::SQLMoreResults() { return NotImplemented("SQLMoreResults"); }
-SQLRETURN Statement::SQLNumParams(SQLSMALLINT*) { return NotImplemented("SQLNumParams"); }
-SQLRETURN Statement::SQLNumResultCols(SQLSMALLINT*) { return NotImplemented("SQLNumResultCols"); }
-SQLRETURN Statement::SQLParamData(SQLPOINTER*) { return NotImplemented("SQLParamData"); }
-SQLRETURN Statement::SQLPrepareW(const kovra_wstring&) { return NotImplemented("SQLPrepare"); }
-SQLRETURN Statement::SQLPutData(SQLPOINTER, SQLLEN) { return NotImplemented("SQLPutData"); }
-SQLRETURN Statement::SQLRowCount(SQLLEN*) { return NotImplemented("SQLRowCount"); }
-SQLRETURN Statement::SQLSetCursorNameW(const kovra_wstring&) { return NotImplemented("SQLSetCursorName"); }
-SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
-  return NotImplemented("SQLSetPos");
-}
-SQLRETURN Statement::SQLSetStmtAttrW(SQLINTEGER, const ValueIn&) { return NotImplemented("SQLSetStmtAttr"); }
-SQLRETURN Statement::SQLExecDirectW(const kovra_wstring&) { return NotImplemented("SQLExecDirect"); }
-SQLRETURN Statement::SQLExecute() { return NotImplemented("SQLExecute"); }
-SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vector<Variant>&) {
-  return NotImplemented("ExecuteCatalogFunction");
+
+SQLRETURN Statement::SQLNumParams(SQLSMALLINT* count) {
+  return RunInState(kNumParams, [&] {
+    if (count) *count = m_query->GetNumParams();
+  });
 }
 
-void Statement::Close() noexcept {}
-void Statement::EndTransaction(SQLSMALLINT) {}
-std::uint64_t Statement::ReplaceAttribute(SQLINTEGER, std::uint64_t) {
-  KOVRA_THROW(
-      ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"SQLSetStmtAttr"}));
+SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
+  return RunInState(kDescribeParam, [] {
+    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  });
 }
-void Statement::DropDescriptor(const Descriptor&) {}
+
+SQLRETURN Statement::SQLParamData(SQLPOINTER*) {
+  return RunInState(kParamData, [] {});
+}
+
+SQLRETURN Statement::SQLPutData(SQLPOINTER, SQLLEN) {
+  return RunInState(kPutData, [] {});
+}
 
 }  // namespace Kovra::ODBC

@@ -1,16 +1,27 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 
 #include "DSI/IStatement.h"
 #include "ODBC/Connection/Connection.h"
+#include "ODBC/Descriptor/AppDescriptor.h"
+#include "ODBC/Descriptor/ImplParamDescriptor.h"
+#include "ODBC/Descriptor/ImplRowDescriptor.h"
 #include "ODBC/Driver/HandleObject.h"
+#include "ODBC/QueryManager/QueryManager.h"
+#include "ODBC/Statement/StatementAttributes.h"
+#include "ODBC/Statement/StatementState.h"
 #include "ODBC/Task/TaskHost.h"
 
 namespace Kovra::ODBC {
 
-// Behind a statement handle.
+// Behind a statement handle: prepares and executes a query and lets the application read its results.
+// StatementState.h says which function runs when.
+//
+// The statement's lock is held while a function runs; it comes after the connection's and before those of
+// descriptors. SQLCancel does without it.
 class Statement : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
@@ -65,7 +76,7 @@ class Statement : public HandleObject, public TaskHost {
   // The handle is being freed: waits for the call in progress, then gives up the query and its results. Later
   // calls are refused.
   void Close() noexcept;
-  bool IsInCursorState() const { return false; }
+  bool IsInCursorState() const { return m_state >= StatementState::S5; }
   bool IsInNeedDataState() const { return false; }
   // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
   void EndTransaction(SQLSMALLINT completionType);
@@ -74,10 +85,68 @@ class Statement : public HandleObject, public TaskHost {
   // An explicitly allocated descriptor is being freed: where the statement uses it, its own takes over.
   void DropDescriptor(const Descriptor& descriptor);
 
+  // Ends the function that runs, from any thread and without waiting for it. False if none runs.
+  bool CancelRunningCall();
+
+  // Around a function that SQLCancel can end. Begins before the function waits for a lock, so that no cancel
+  // is lost.
+  class CancelableCall {
+   public:
+    explicit CancelableCall(Statement& statement);
+    ~CancelableCall() { --m_statement.m_cancelableCalls; }
+    CancelableCall(const CancelableCall&) = delete;
+    CancelableCall& operator=(const CancelableCall&) = delete;
+
+   private:
+    Statement& m_statement;
+  };
+
  private:
+  friend class StatementAttributes;
+
+  template <class Body>
+  SQLRETURN RunInState(const StatementFunction& function, Body&& body);
+  template <class Body>
+  SQLRETURN RunCancelable(const StatementFunction& function, Body&& body);
+  template <class Body>
+  SQLRETURN RunInTransaction(const StatementFunction& function, Body&& body);
+  void CheckAllowed(const StatementFunction& function);
+  void CheckNotCanceled() const;
+
+  void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose);
+  SQLRETURN Execute();
+  SQLRETURN Fetch(SQLSMALLINT orientation);
+  AttributeData GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const;
+  bool IsColumnOf(std::uint16_t typeClass, SQLUSMALLINT column) const;
+  void LogAttribute(const char* function, SQLINTEGER attribute) const;
+
+  // Where a function leaves the statement:
+  void EnterResult();    // S4 or S5, as the current result has it
+  void ReturnToQuery();  // S2 or S3 after a prepared query, or S1
+  void DropQuery();      // S1
+  void CloseResults();   // as ReturnToQuery, and the application is through with them
+  void SetQuery(std::unique_ptr<QueryManager> query);
+
   const std::shared_ptr<Connection> m_connection;
   const std::unique_ptr<DSI::IStatement> m_statement;
-  std::recursive_mutex m_statementLock;
+
+  const std::shared_ptr<ImplParamDescriptor> m_ipd;
+  const std::shared_ptr<ImplRowDescriptor> m_ird;
+  const std::shared_ptr<AppDescriptor> m_ownApd;
+  const std::shared_ptr<AppDescriptor> m_ownArd;
+
+  std::mutex m_statementLock;            // guards everything below
+  std::shared_ptr<AppDescriptor> m_apd;  // the statement's own, or one that the application allocated
+  std::shared_ptr<AppDescriptor> m_ard;
+  StatementAttributes m_attributes;
+  std::unique_ptr<QueryManager> m_query;  // null in S1 only; replaced under m_cancelLock too
+  bool m_isPrepared = false;              // by SQLPrepare, so that it outlives its results
+  bool m_isClosed = false;
+  std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it
+
+  std::mutex m_cancelLock;
+  std::atomic<int> m_cancelableCalls = 0;
+  std::atomic<bool> m_isCancelRequested = false;
 };
 
 }  // namespace Kovra::ODBC

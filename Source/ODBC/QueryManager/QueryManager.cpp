@@ -1,0 +1,68 @@
+#include "ODBC/QueryManager/QueryManager.h"
+
+#include "DSI/DSIProperties.h"
+
+namespace Kovra::ODBC {
+
+QueryManager::QueryManager(DSI::IStatement& statement, const kovra_wstring& sql,
+                           DSI::IDataEngine::Purpose purpose)
+    : m_statement(statement),
+      m_dataEngine(statement.CreateDataEngine()),
+      m_executor(m_dataEngine->Prepare(sql, purpose)),
+      m_rowsetSize(statement.GetProperty(DSI::DSI_STMT_ROWSET_SIZE).GetUIntNativeValue()) {
+  if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
+}
+
+void QueryManager::Execute() {
+  m_cursor.reset();  // the result that it is on goes away
+  m_executor->Execute();
+  const DSI::IResult* result = GetCurrentResult();
+  if (!m_preparedColumns && result) m_preparedColumns = result->GetSelectColumns();
+}
+
+bool QueryManager::HasChangedNothing() const {
+  DSI::DSIResults& results = m_executor->GetResults();
+  bool hasChangedNothing = true;
+  for (; const DSI::IResult* result = results.GetCurrentResult(); results.MoveToNextResult()) {
+    if (result->GetResultType() == DSI::IResult::Type::ResultSet || result->GetRowCount() != 0)
+      hasChangedNothing = false;
+  }
+  results.Reset();
+  return hasChangedNothing;
+}
+
+bool QueryManager::MoveToNextResult() {
+  m_cursor.reset();
+  return m_executor->GetResults().MoveToNextResult();
+}
+
+void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics) {
+  m_cursor = std::make_unique<ForwardOnlyCursor>(m_statement, *GetCurrentResult(), driver, diagnostics);
+}
+
+SQLRETURN QueryManager::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
+                              SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched) {
+  if (rowsetSize != m_rowsetSize) SetRowsetSize(rowsetSize);
+  return m_cursor->Fetch(orientation, rowsetSize, ard, rowStatus, rowsFetched);
+}
+
+void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {
+  const AttributeData wanted(rowsetSize);
+  const bool isSupported = m_statement.IsValueSupported(DSI::DSI_STMT_ROWSET_SIZE, wanted);
+  const auto value =
+      isSupported ? wanted : m_statement.GetClosestSupportedValue(DSI::DSI_STMT_ROWSET_SIZE, wanted);
+  if (value) m_statement.SetProperty(DSI::DSI_STMT_ROWSET_SIZE, *value);
+  m_rowsetSize = rowsetSize;
+}
+
+void QueryManager::CancelExecution() {
+  m_executor->CancelExecute();
+  m_isCanceled = true;  // only now, so that ClearCancel always comes after the cancel that it forgets
+}
+
+void QueryManager::CloseCursor() noexcept {
+  m_cursor.reset();
+  m_executor->NotifyCursorClosed();
+}
+
+}  // namespace Kovra::ODBC

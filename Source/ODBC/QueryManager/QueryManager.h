@@ -1,0 +1,61 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "DSI/IDataEngine.h"
+#include "DSI/IStatement.h"
+#include "ODBC/Cursor/ForwardOnlyCursor.h"
+
+namespace Kovra::ODBC {
+
+// The query that a statement has prepared or executed, with its results, one of which is current, and the
+// cursor on that one. Used under the statement's lock, but for CancelExecution.
+class QueryManager {
+ public:
+  // Has the data source prepare the text.
+  QueryManager(DSI::IStatement& statement, const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose);
+
+  // The columns that executing will give; null when there will be none or nobody knows yet.
+  const std::shared_ptr<const DSI::DSIResultSetColumns>& GetPreparedColumns() const {
+    return m_preparedColumns;
+  }
+  SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_executor->GetNumParams()); }
+
+  // Runs the query, again if it ran before; the first of its results is then current.
+  void Execute();
+  // Whether all results are counts of no rows at all.
+  bool HasChangedNothing() const;
+  // Null when there is none.
+  DSI::IResult* GetCurrentResult() const { return m_executor->GetResults().GetCurrentResult(); }
+  bool MoveToNextResult();
+
+  // Opens a cursor on the current result, which must have rows. Null without one.
+  void OpenCursor(Driver& driver, DiagManager& diagnostics);
+  ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }
+  SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
+                  SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
+  // The application is through with the results.
+  void CloseCursor() noexcept;
+
+  // Ends what runs. Comes from any thread at any time and never waits.
+  void CancelExecution();
+  // Forgets a cancel that found nothing to end.
+  void ClearCancel() {
+    if (m_isCanceled && m_isCanceled.exchange(false)) m_executor->ClearCancel();
+  }
+
+ private:
+  void SetRowsetSize(SQLULEN rowsetSize);
+
+  DSI::IStatement& m_statement;
+  // In the order in which they depend on each other.
+  const std::unique_ptr<DSI::IDataEngine> m_dataEngine;
+  const std::unique_ptr<DSI::IQueryExecutor> m_executor;
+  std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
+  std::unique_ptr<ForwardOnlyCursor> m_cursor;
+  SQLULEN m_rowsetSize;  // as the data source knows it
+  std::atomic<bool> m_isCanceled = false;
+};
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,169 @@
+#include "ODBC/Statement/StatementAttributes.h"
+
+#include <utility>
+
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+using Home = StatementAttributeInfo::Home;
+
+const StatementAttributeInfo& GetInfo(SQLINTEGER attribute) {
+  const StatementAttributeInfo* info = FindAttribute(AttributeTables::kStatement, attribute);
+  if (!info)
+    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidAttrIdent",
+                               {std::to_string(attribute)}));
+  return *info;
+}
+
+[[noreturn]] void ThrowInvalidValue(const char16_t* key = u"InvalidAttrVal") {
+  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, key));
+}
+
+}  // namespace
+
+StatementAttributes::StatementAttributes(Statement& statement) : m_statement(statement) {
+  Connection& connection = m_statement.GetParentConnection();
+  DSI::IStatement& dsiStatement = m_statement.GetDSIStatement();
+  for (const StatementAttributeInfo& info : AttributeTables::kStatement) {
+    Store(info, info.initialValue);
+    const auto inherited =
+        info.IsInherited() ? connection.GetAttributes().GetODBCAttribute(info.id) : std::nullopt;
+    if (!inherited) continue;
+    const AttributeData value(inherited->GetUIntNativeValue());
+    if (info.home == Home::Stored) {
+      Store(info, value.GetUIntNativeValue());
+    } else if (dsiStatement.IsValueSupported(info.field, value)) {
+      dsiStatement.SetProperty(info.field, value);
+    }
+  }
+  Store(GetInfo(SQL_ATTR_ENABLE_AUTO_IPD), IsAutoIpdSupported());
+}
+
+AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
+  const StatementAttributeInfo& info = GetInfo(attribute);
+  switch (info.home) {
+    case Home::Stored:
+      return AttributeData(m_values[&info - AttributeTables::kStatement]);
+    case Home::Property:
+      return m_statement.GetDSIStatement().GetProperty(info.field);
+    case Home::Handle:
+      return AttributeData(GetDescriptor(attribute).GetHandle());
+    default:
+      return GetDescriptor(static_cast<SQLINTEGER>(info.home)).GetHeaderField(info.field);
+  }
+}
+
+void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
+  const StatementAttributeInfo& info = GetInfo(attribute);
+  if (info.access == AttributeInfo::Access::ReadOnly) {
+    KOVRA_THROW(info.home == Home::Handle
+                    ? ErrorException(DIAG_HY017, COMPONENT_ODBC, u"CannotSetImpDescHandle")
+                    : ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"CannotSetReadOnlyAttr"));
+  }
+  switch (info.home) {
+    case Home::Stored:
+      return SetStored(info, value.GetNumber<std::uint64_t>());
+    case Home::Property:
+      return SetProperty(info.field, value.GetData(info.type));
+    case Home::Handle:
+      return SetDescriptor(attribute, value.GetPointer());
+    default:
+      GetDescriptor(static_cast<SQLINTEGER>(info.home)).SetHeaderField(info.field, value.GetData(info.type));
+  }
+}
+
+std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
+  const StatementAttributeInfo& info = GetInfo(attribute);
+  const std::uint64_t oldValue = GetAttribute(attribute).GetUIntNativeValue();
+  if (info.home == Home::Property) {
+    SetProperty(info.field, AttributeData(value));
+  } else {
+    Store(info, value);
+  }
+  return oldValue;
+}
+
+void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
+  const Connection& connection = m_statement.GetParentConnection();
+  const auto refuseIf = [&](bool isRefused, const char16_t* key) {
+    if (isRefused) KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, key));
+  };
+  if (info.id == SQL_ATTR_ASYNC_ENABLE && value == SQL_ASYNC_ENABLE_ON)
+    refuseIf(connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() == SQL_AM_NONE,
+             u"SetAsyncEnabNotSupported");
+  if (info.id == SQL_ATTR_ENABLE_AUTO_IPD && value == SQL_TRUE)
+    refuseIf(!IsAutoIpdSupported(), u"AutoPopIpdNotSupported");
+
+  if (info.IsSupportedValue(value)) return Store(info, value);
+  if (info.id != SQL_ATTR_CURSOR_TYPE) ThrowInvalidValue();
+  m_statement.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+}
+
+void StatementAttributes::Store(const StatementAttributeInfo& info, std::uint64_t value) {
+  m_values[&info - AttributeTables::kStatement] = value;
+  if (info.id == SQL_ATTR_ASYNC_ENABLE) m_statement.SetAsyncEnabled(value == SQL_ASYNC_ENABLE_ON);
+}
+
+void StatementAttributes::SetProperty(std::int32_t property, AttributeData value) {
+  DSI::IStatement& statement = m_statement.GetDSIStatement();
+  if (statement.IsValueSupported(property, value)) {
+    m_savedProperties.erase(property);
+  } else {
+    auto closest = statement.GetClosestSupportedValue(property, value);
+    if (!closest) ThrowInvalidValue();
+    m_savedProperties.try_emplace(property, statement.GetProperty(property));
+    m_statement.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+    value = *std::move(closest);
+  }
+  statement.SetProperty(property, std::move(value));
+}
+
+void StatementAttributes::RevertToSavedSettings() {
+  for (auto& [property, value] : std::exchange(m_savedProperties, {}))
+    m_statement.GetDSIStatement().SetProperty(property, std::move(value));
+}
+
+bool StatementAttributes::IsAutoIpdSupported() const {
+  return m_statement.GetParentConnection()
+             .GetDSIConnection()
+             .GetProperty(DSI::DSI_CONN_AUTO_IPD)
+             .GetUIntNativeValue() == 1;
+}
+
+Descriptor& StatementAttributes::GetDescriptor(SQLINTEGER attribute) const {
+  switch (attribute) {
+    case SQL_ATTR_APP_ROW_DESC:
+      return *m_statement.m_ard;
+    case SQL_ATTR_APP_PARAM_DESC:
+      return *m_statement.m_apd;
+    case SQL_ATTR_IMP_ROW_DESC:
+      return *m_statement.m_ird;
+    default:
+      return *m_statement.m_ipd;
+  }
+}
+
+void StatementAttributes::SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle) {
+  const bool isForRows = attribute == SQL_ATTR_APP_ROW_DESC;
+  std::shared_ptr<AppDescriptor>& current = isForRows ? m_statement.m_ard : m_statement.m_apd;
+  const std::shared_ptr<AppDescriptor>& own = isForRows ? m_statement.m_ownArd : m_statement.m_ownApd;
+  if (!handle) {
+    current = own;
+    return;
+  }
+  auto descriptor = std::dynamic_pointer_cast<AppDescriptor>(HandleMap::Lookup<Descriptor>(handle));
+  if (!descriptor) ThrowInvalidValue();
+  if (!descriptor->IsExplicit()) {
+    if (descriptor != own)
+      KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"ImplicitAppDescHandleNotOrig"));
+  } else if (&descriptor->GetParentConnection() != &m_statement.GetParentConnection()) {
+    ThrowInvalidValue(u"ExplAppDescHandleNotFromSameConn");
+  }
+  current = std::move(descriptor);
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+// ODBC's states of a statement, by ODBC's own names.
+enum class StatementState {
+  S1,  // allocated
+  S2,  // prepared, gives no rows
+  S3,  // prepared, gives rows
+  S4,  // executed, the current result has no rows
+  S5,  // the cursor is open and before its first row
+  S6,  // fetched with SQLFetch or SQLFetchScroll
+  S7,  // fetched with SQLExtendedFetch
+};
+
+// A function of the statement, and the error that each state refuses it with. No key: it runs.
+struct StatementFunction {
+  static constexpr DiagState kNoData{-1};  // SQL_NO_DATA, without a diagnostic
+
+  struct Refusal {
+    DiagState state{};
+    const char16_t* key = nullptr;
+  };
+
+  const char* name;
+  Refusal refusals[7]{};
+  bool executes = false;       // data sources may allow it although the cursor is open, which then closes
+  bool needsPrepared = false;  // what SQLExecDirect or a catalog function left is not enough
+
+  const Refusal& GetRefusal(StatementState state) const { return refusals[static_cast<int>(state)]; }
+};
+
+namespace StatementFunctions {
+
+inline constexpr StatementFunction::Refusal kRuns, kSequence{DIAG_FUNC_SQNCE_ERR, u"FuncSeqErr"},
+    kCursor{DIAG_INVALID_CURSOR_STATE, u"InvalidCursorState"}, kTooLate{DIAG_HY011, u"AttrCantBeSetNow"},
+    kNoRows{DIAG_PREPD_STMT_NOT_CURSOR_SPEC, u"PreparedStmtNotCursorSpec"},
+    kNoMore{StatementFunction::kNoData, u"NoMoreDataToFetch"};
+
+// clang-format off
+inline constexpr StatementFunction
+    //                                           S1         S2         S3         S4         S5         S6         S7
+    kCatalogFunction{"ExecuteCatalogFunction",  {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
+    kCloseCursor{"SQLCloseCursor",              {kCursor,   kCursor,   kCursor,   kCursor,   kRuns,     kRuns,     kRuns}},
+    kColAttribute{"SQLColAttribute",            {kSequence, kNoRows,   kRuns,     kNoRows,   kRuns,     kRuns,     kRuns}},
+    kColAttributeCount{"SQLColAttribute",       {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
+    kDescribeCol{"SQLDescribeCol",              {kSequence, kNoRows,   kRuns,     kCursor,   kRuns,     kRuns,     kRuns}},
+    kDescribeParam{"SQLDescribeParam",          {kSequence, kRuns,     kRuns,     kSequence, kSequence, kSequence, kSequence}},
+    kExecDirect{"SQLExecDirect",                {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
+    kExecute{"SQLExecute",                      {kSequence, kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
+    kExtendedFetch{"SQLExtendedFetch",          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kSequence, kRuns}},
+    kFetch{"SQLFetch",                          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},
+    kFetchScroll{"SQLFetchScroll",              {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},
+    kGetData{"SQLGetData",                      {kSequence, kSequence, kSequence, kCursor,   kCursor,   kRuns,     kRuns}},
+    kGetRowNumber{"SQLGetStmtAttr",             {kCursor,   kCursor,   kCursor,   kCursor,   kCursor,   kRuns,     kRuns}},
+    kMoreResults{"SQLMoreResults",              {kNoMore,   kNoMore,   kNoMore,   kRuns,     kRuns,     kRuns,     kRuns}},
+    kNumParams{"SQLNumParams",                  {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
+    kNumResultCols{"SQLNumResultCols",          {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
+    kParamData{"SQLParamData",                  {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}},
+    kPrepare{"SQLPrepare",                      {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
+    kPutData{"SQLPutData",                      {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}},
+    kRowCount{"SQLRowCount",                    {kSequence, kSequence, kSequence, kRuns,     kRuns,     kRuns,     kRuns}},
+    kSetCursorAttribute{"SQLSetStmtAttr",       {kRuns,     kTooLate,  kTooLate,  kCursor,   kCursor,   kCursor,   kCursor}},
+    kSetCursorName{"SQLSetCursorName",          {kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor,   kCursor}},
+    kSetPos{"SQLSetPos",                        {kSequence, kSequence, kSequence, kCursor,   kCursor,   kRuns,     kRuns}};
+
+// These run in every state.
+inline constexpr StatementFunction kBindCol{"SQLBindCol"}, kCancel{"SQLCancel"}, kFreeStmt{"SQLFreeStmt"},
+    kGetCursorName{"SQLGetCursorName"}, kGetStmtAttr{"SQLGetStmtAttr"}, kSetStmtAttr{"SQLSetStmtAttr"};
+// clang-format on
+
+}  // namespace StatementFunctions
+
+}  // namespace Kovra::ODBC

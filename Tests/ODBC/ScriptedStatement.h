@@ -1,0 +1,133 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <sstream>
+#include <string>
+#include <utility>
+
+#include "DSI/Client/DSIRowCountResult.h"
+#include "DSI/Client/DSISimpleResultSet.h"
+#include "DSI/DSIException.h"
+#include "DSI/TestDataSource.h"
+#include "ODBC/ODBCTypes.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::ODBC {
+
+// A data source whose SQL says what shall happen. "3 rows, 5 changed" gives two results: rows that hold 1 to
+// 3 in the column "n", and a row count. Other words:
+//   syntax   can't be prepared
+//   late     only executing tells the columns
+//   failure  can't be executed
+//   broken   gives rows that can't be read
+//   wait     executing lasts until somebody cancels it; "2 rows wait": reading the third row does
+class ScriptedExecutor : public DSI::IQueryExecutor {
+ public:
+  explicit ScriptedExecutor(std::string script) : m_script(std::move(script)) {
+    if (Says("syntax")) throw DSI::DSIException(DIAG_42000, u"FuncNotSupported");
+    ++s_count;
+  }
+  ~ScriptedExecutor() override { --s_count; }
+
+  void Execute() override {
+    ++s_executions;
+    m_results.Clear();
+    if (Says("failure")) throw DSI::DSIException(DIAG_23000, u"FuncNotSupported");
+    std::istringstream words(m_script);
+    std::uint64_t number = 0;
+    for (std::string word; words >> word;) {
+      if (std::isdigit(static_cast<unsigned char>(word[0]))) number = std::stoul(word);
+      if (word.starts_with("rows")) m_results.AddResult(std::make_unique<Rows>(*this, number));
+      if (word.starts_with("changed")) m_results.AddResult(std::make_unique<DSI::DSIRowCountResult>(number));
+    }
+    if (Says("wait") && m_results.GetCount() == 0) WaitForCancel();
+  }
+  void CancelExecute() override { SetCanceled(true); }
+  void ClearCancel() override { SetCanceled(false); }
+
+  DSI::DSIResults& GetResults() override { return m_results; }
+  std::shared_ptr<const DSI::DSIResultSetColumns> GetPrepareMetadata() override {
+    return Says("rows") && !Says("late") ? MakeColumns() : nullptr;
+  }
+
+  inline static std::atomic<int> s_count = 0;       // executors alive
+  inline static std::atomic<int> s_executions = 0;  // by all of them
+  inline static std::atomic<int> s_waiting = 0;
+
+ private:
+  class Rows : public DSI::DSISimpleResultSet {
+   public:
+    Rows(ScriptedExecutor& executor, std::uint64_t count)
+        : m_executor(executor), m_count(count), m_columns(MakeColumns()) {}
+
+    std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override {
+      if (m_executor.Says("broken")) throw DSI::DSIException(DIAG_08S01, u"FuncNotSupported");
+      return m_columns;
+    }
+    bool Move() override {
+      if (m_row == m_count && m_executor.Says("wait")) m_executor.WaitForCancel();
+      return m_row < m_count && ++m_row;
+    }
+    void RetrieveData(std::uint16_t, SqlData& target) override {
+      target.GetValue<std::int32_t>() = static_cast<std::int32_t>(m_row);
+    }
+    void CloseCursor() override { m_row = 0; }
+
+   private:
+    ScriptedExecutor& m_executor;
+    const std::uint64_t m_count;
+    std::uint64_t m_row = 0;
+    const std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
+  };
+
+  static std::shared_ptr<const DSI::DSIResultSetColumns> MakeColumns() {
+    DSI::DSIColumnMetadata metadata;
+    metadata.name = u"n";
+    metadata.isUnnamed = false;
+    const auto columns = std::make_shared<DSI::DSIResultSetColumns>();
+    columns->AddColumn({SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_INTEGER), metadata});
+    return columns;
+  }
+
+  bool Says(const char* word) const { return m_script.find(word) != std::string::npos; }
+
+  void SetCanceled(bool isCanceled) {
+    const std::lock_guard lock(m_lock);
+    m_isCanceled = isCanceled;
+    m_canceled.notify_all();
+  }
+  void WaitForCancel() {
+    std::unique_lock lock(m_lock);
+    ++s_waiting;
+    const bool isCanceled = m_canceled.wait_for(lock, std::chrono::seconds(20), [&] { return m_isCanceled; });
+    --s_waiting;
+    throw DSI::OperationCanceledException(COMPONENT_DSI,
+                                          isCanceled ? u"FuncNotSupported" : u"Nobody cancels");
+  }
+
+  const std::string m_script;
+  DSI::DSIResults m_results;
+  std::mutex m_lock;
+  std::condition_variable m_canceled;
+  bool m_isCanceled = false;
+};
+
+class ScriptedStatement : public DSI::DSIStatement {
+ public:
+  using DSIStatement::DSIStatement;
+
+  std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override { return std::make_unique<DataEngine>(); }
+
+ private:
+  struct DataEngine : DSI::IDataEngine {
+    std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose) override {
+      return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8());
+    }
+  };
+};
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,451 @@
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include "ConnectionFixture.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
+#include "ScriptedStatement.h"
+
+namespace Kovra::ODBC {
+namespace {
+
+class StatementTest : public ConnectionFixture {
+ protected:
+  StatementTest() {
+    Connect();
+    m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  }
+  ~StatementTest() override {
+    SQLDisconnect(m_connection);
+    EXPECT_EQ(ScriptedExecutor::s_count, 0);
+  }
+
+  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
+  SQLRETURN Prepare(const char* script) { return SQLPrepare(m_statement, Text(script), SQL_NTS); }
+  SQLRETURN ExecDirect(const char* script) { return SQLExecDirect(m_statement, Text(script), SQL_NTS); }
+  SQLRETURN Close() { return SQLFreeStmt(m_statement, SQL_CLOSE); }
+
+  // What a call answers: "OK", "none" for SQL_NO_DATA, or the SQLSTATEs.
+  std::string Answer(SQLRETURN result) const {
+    if (result == SQL_SUCCESS) return "OK";
+    return result == SQL_NO_DATA ? "none" : GetRecords(SQL_HANDLE_STMT, m_statement, false);
+  }
+
+  // The name of the only column and all rows that are left, as "n: 1 2 3".
+  std::string Read() {
+    SQLCHAR name[10] = "";
+    SQLINTEGER value = 0;
+    SQLDescribeCol(m_statement, 1, name, sizeof name, nullptr, nullptr, nullptr, nullptr, nullptr);
+    std::string rows = reinterpret_cast<char*>(name) + std::string(":");
+    EXPECT_EQ(SQLBindCol(m_statement, 1, SQL_C_SLONG, &value, 0, nullptr), SQL_SUCCESS);
+    SQLRETURN result;
+    while (SQL_SUCCEEDED(result = SQLFetch(m_statement))) rows += " " + std::to_string(value);
+    if (result != SQL_NO_DATA) rows += " " + Answer(result);
+    SQLFreeStmt(m_statement, SQL_UNBIND);
+    return rows;
+  }
+
+  SQLULEN Get(SQLINTEGER attribute) {
+    SQLULEN value = 4711;
+    EXPECT_EQ(SQLGetStmtAttr(m_statement, attribute, &value, 0, nullptr), SQL_SUCCESS) << attribute;
+    return value;
+  }
+  std::string Set(SQLINTEGER attribute, SQLULEN value) {
+    return Answer(SQLSetStmtAttr(m_statement, attribute, reinterpret_cast<SQLPOINTER>(value), 0));
+  }
+
+  SQLHANDLE m_statement = nullptr;
+};
+
+// Every function in every state. What it answers decides what an application may do; that it answers at all
+// is as important.
+TEST_F(StatementTest, AnswersEveryCallInEveryState) {
+  SQLSMALLINT small;
+  SQLLEN length;
+  SQLULEN size;
+  SQLPOINTER pointer;
+  SQLCHAR text[100];
+  const SQLHANDLE s = m_statement;
+  const struct {
+    const char* name;
+    std::function<SQLRETURN()> call;
+    const char* answers[7];
+  } functions[] = {
+      {"bind",
+       [&] { return SQLBindCol(s, 1, SQL_C_SLONG, text, 0, nullptr); },
+       {"OK", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"cancel", [&] { return SQLCancel(s); }, {"OK", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"close", [&] { return SQLCloseCursor(s); }, {"24000", "24000", "24000", "24000", "OK", "OK", "OK"}},
+      {"column type",
+       [&] { return SQLColAttribute(s, 1, SQL_DESC_TYPE, nullptr, 0, nullptr, &length); },
+       {"HY010", "07005", "OK", "07005", "OK", "OK", "OK"}},
+      {"column count",
+       [&] { return SQLColAttribute(s, 0, SQL_DESC_COUNT, nullptr, 0, nullptr, &length); },
+       {"HY010", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"describe",
+       [&] { return SQLDescribeCol(s, 1, text, 100, &small, &small, &size, &small, &small); },
+       {"HY010", "07005", "OK", "24000", "OK", "OK", "OK"}},
+      {"parameter",
+       [&] { return SQLDescribeParam(s, 1, &small, &size, &small, &small); },
+       {"HY010", "07009", "07009", "HY010", "HY010", "HY010", "HY010"}},
+      {"execute", [&] { return SQLExecute(s); }, {"HY010", "OK", "OK", "HY010", "HY010", "24000", "24000"}},
+      {"execute directly",
+       [&] { return ExecDirect("1 changed"); },
+       {"OK", "OK", "OK", "OK", "24000", "24000", "24000"}},
+      {"extended fetch",
+       [&] { return SQLExtendedFetch(s, SQL_FETCH_NEXT, 0, &size, nullptr); },
+       {"HY010", "HY010", "HY010", "24000", "OK", "HY010", "OK"}},
+      {"fetch", [&] { return SQLFetch(s); }, {"HY010", "HY010", "HY010", "24000", "OK", "OK", "HY010"}},
+      {"scroll",
+       [&] { return SQLFetchScroll(s, SQL_FETCH_NEXT, 0); },
+       {"HY010", "HY010", "HY010", "24000", "OK", "OK", "HY010"}},
+      {"free",
+       [&] { return SQLFreeStmt(s, 4); },
+       {"HY092", "HY092", "HY092", "HY092", "HY092", "HY092", "HY092"}},
+      {"reset", [&] { return SQLFreeStmt(s, SQL_RESET_PARAMS); }, {"OK", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"data",
+       [&] { return SQLGetData(s, 1, SQL_C_SLONG, text, 0, nullptr); },
+       {"HY010", "HY010", "HY010", "24000", "24000", "OK", "OK"}},
+      {"row number",
+       [&] { return SQLGetStmtAttr(s, SQL_ATTR_ROW_NUMBER, &size, 0, nullptr); },
+       {"24000", "24000", "24000", "24000", "24000", "OK", "OK"}},
+      {"more", [&] { return SQLMoreResults(s); }, {"none", "none", "none", "none", "none", "none", "none"}},
+      {"parameters", [&] { return SQLNumParams(s, &small); }, {"HY010", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"columns", [&] { return SQLNumResultCols(s, &small); }, {"HY010", "OK", "OK", "OK", "OK", "OK", "OK"}},
+      {"parameter data",
+       [&] { return SQLParamData(s, &pointer); },
+       {"HY010", "HY010", "HY010", "HY010", "HY010", "HY010", "HY010"}},
+      {"prepare", [&] { return Prepare("2 rows"); }, {"OK", "OK", "OK", "OK", "24000", "24000", "24000"}},
+      {"put",
+       [&] { return SQLPutData(s, text, 1); },
+       {"HY010", "HY010", "HY010", "HY010", "HY010", "HY010", "HY010"}},
+      {"row count",
+       [&] { return SQLRowCount(s, &length); },
+       {"HY010", "HY010", "HY010", "OK", "OK", "OK", "OK"}},
+      {"name",
+       [&] { return SQLSetCursorName(s, Text("c"), SQL_NTS); },
+       {"OK", "OK", "OK", "24000", "24000", "24000", "24000"}},
+      {"position",
+       [&] { return SQLSetPos(s, 1, SQL_POSITION, SQL_LOCK_NO_CHANGE); },
+       {"HY010", "HY010", "HY010", "24000", "24000", "HY109", "HY109"}},
+      {"cursor type",
+       [&] { return SQLSetStmtAttr(s, SQL_ATTR_CURSOR_TYPE, nullptr, 0); },
+       {"OK", "HY011", "HY011", "24000", "24000", "24000", "24000"}},
+      {"timeout",
+       [&] { return SQLSetStmtAttr(s, SQL_ATTR_QUERY_TIMEOUT, nullptr, 0); },
+       {"OK", "OK", "OK", "OK", "OK", "OK", "OK"}},
+  };
+  const std::function<SQLRETURN()> states[] = {
+      [] { return SQL_SUCCESS; },
+      [&] { return Prepare("1 changed"); },
+      [&] { return Prepare("2 rows"); },
+      [&] { return ExecDirect("1 changed"); },
+      [&] { return ExecDirect("2 rows"); },
+      [&] { return Prepare("2 rows") | SQLExecute(s) | SQLFetch(s); },
+      [&] {
+        return Prepare("2 rows") | SQLExecute(s) | SQLExtendedFetch(s, SQL_FETCH_NEXT, 0, &size, nullptr);
+      },
+  };
+  for (const auto& [name, call, answers] : functions) {
+    for (int state = 0; state < 7; ++state) {
+      SCOPED_TRACE(name + std::string(" in S") + std::to_string(state + 1));
+      ASSERT_EQ(states[state](), SQL_SUCCESS);
+      EXPECT_EQ(Answer(call()), answers[state]);
+      Close();
+      ExecDirect("syntax");  // back to S1
+    }
+  }
+}
+
+TEST_F(StatementTest, DescribesAndExecutesAPreparedQueryAgain) {
+  // Some queries tell their columns only when they run.
+  for (const char* script : {"3 rows", "3 rows late"}) {
+    SCOPED_TRACE(script);
+    EXPECT_EQ(Prepare(script), SQL_SUCCESS);
+    for (int round = 0; round < 3; ++round) {
+      EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
+      EXPECT_EQ(Read(), "n: 1 2 3");
+      EXPECT_EQ(round == 0   ? Close()
+                : round == 1 ? SQLCloseCursor(m_statement)
+                             : SQLMoreResults(m_statement),
+                round == 2 ? SQL_NO_DATA : SQL_SUCCESS);
+      SQLSMALLINT count = 0;
+      EXPECT_EQ(SQLNumResultCols(m_statement, &count), SQL_SUCCESS);
+      EXPECT_EQ(count, 1);
+      EXPECT_EQ(Read(), "n: HY010");
+    }
+  }
+}
+
+TEST_F(StatementTest, ExecutesEachQueryOnce) {
+  ScriptedExecutor::s_executions = 0;
+  EXPECT_EQ(Prepare("5 changed"), SQL_SUCCESS);
+  EXPECT_EQ(ScriptedExecutor::s_executions, 0);
+  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
+  SQLLEN count = 0;
+  EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
+  EXPECT_EQ(count, 5);
+  EXPECT_EQ(ScriptedExecutor::s_executions, 1);
+  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS) << "again, without closing anything";
+  EXPECT_EQ(ExecDirect("5 changed"), SQL_SUCCESS);
+  EXPECT_EQ(ScriptedExecutor::s_executions, 3);
+}
+
+// Whatever fails, the statement stays usable, and never remembers half a query.
+TEST_F(StatementTest, SurvivesFailures) {
+  const struct {
+    const char* prepared;
+    const char* direct;
+    const char *answer, *nextExecute;
+  } cases[] = {
+      {"3 rows", "syntax", "42000", "HY010"},           {"3 rows", "failure", "23000", "HY010"},
+      {"3 rows", "2 rows broken", "08S01", "HY010"},    {"3 rows", "", "HY090", "OK"},
+      {"3 rows failure", nullptr, "23000", "23000"},    {"3 rows broken", nullptr, "08S01", "08S01"},
+      {"1 changed failure", nullptr, "23000", "23000"},
+  };
+  for (const auto& [prepared, direct, answer, nextExecute] : cases) {
+    SCOPED_TRACE(prepared + std::string("; ") + (direct ? direct : "itself"));
+    EXPECT_EQ(Prepare(prepared), SQL_SUCCESS);
+    EXPECT_EQ(Answer(direct ? ExecDirect(direct) : SQLExecute(m_statement)), answer);
+    EXPECT_EQ(Answer(SQLExecute(m_statement)), nextExecute);
+    Close();
+    EXPECT_EQ(ExecDirect("2 rows"), SQL_SUCCESS);
+    EXPECT_EQ(Read(), "n: 1 2");
+    Close();
+  }
+  EXPECT_EQ(Prepare("3 rows"), SQL_SUCCESS);
+  EXPECT_EQ(Answer(Prepare("syntax")), "42000");
+  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+}
+
+TEST_F(StatementTest, GoesThroughManyResults) {
+  EXPECT_EQ(ExecDirect("0 changed, 2 rows, 7 changed, 0 rows"), SQL_SUCCESS);
+  std::string results;
+  SQLLEN count;
+  SQLSMALLINT columns;
+  do {
+    EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
+    EXPECT_EQ(SQLNumResultCols(m_statement, &columns), SQL_SUCCESS);
+    results += columns ? " " + Read() : " " + std::to_string(count);
+  } while (SQLMoreResults(m_statement) == SQL_SUCCESS);
+  EXPECT_EQ(results, " 0 n: 1 2 7 n:");
+  EXPECT_EQ(Answer(SQLRowCount(m_statement, &count)), "HY010");
+  EXPECT_EQ(ScriptedExecutor::s_count, 0);
+}
+
+TEST_F(StatementTest, TellsOfStatementsThatChangeNothing) {
+  EXPECT_EQ(ExecDirect("0 changed"), SQL_NO_DATA);
+  SQLLEN count = 7;
+  EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(ExecDirect("no result"), SQL_NO_DATA);
+  EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
+  EXPECT_EQ(count, -1);
+  EXPECT_EQ(ExecDirect("0 rows"), SQL_SUCCESS);
+}
+
+TEST_F(StatementTest, KeepsAttributesWhereTheyBelong) {
+  EXPECT_EQ(Get(SQL_ATTR_CURSOR_SENSITIVITY), 0u);
+  EXPECT_EQ(Get(SQL_ATTR_CONCURRENCY), SQL_CONCUR_READ_ONLY);
+  EXPECT_EQ(Get(SQL_ATTR_ROW_ARRAY_SIZE), 1u);
+  const struct {
+    SQLINTEGER attribute;
+    SQLULEN value;
+    const char* answer;
+    SQLULEN now;
+  } cases[] = {
+      {SQL_ATTR_CURSOR_SENSITIVITY, SQL_INSENSITIVE, "OK", SQL_INSENSITIVE},
+      {SQL_ATTR_CURSOR_SENSITIVITY, SQL_UNSPECIFIED, "HY024", SQL_INSENSITIVE},
+      {SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC, "01S02", SQL_CURSOR_FORWARD_ONLY},
+      {SQL_ATTR_CONCURRENCY, SQL_CONCUR_LOCK, "HY024", SQL_CONCUR_READ_ONLY},
+      {SQL_ATTR_MAX_ROWS, 5'000'000'000, "OK", 5'000'000'000},
+      {SQL_ATTR_NOSCAN, 2, "HY024", SQL_NOSCAN_OFF},
+      {SQL_ATTR_METADATA_ID, SQL_TRUE, "OK", SQL_TRUE},
+      {SQL_ATTR_ROW_ARRAY_SIZE, 5'000'000'000, "OK", 5'000'000'000},
+      {SQL_ATTR_ROW_STATUS_PTR, 0x123456789A, "OK", 0x123456789A},
+      {SQL_ATTR_PARAMS_PROCESSED_PTR, 0x123456789A, "OK", 0x123456789A},
+      {SQL_ATTR_IMP_ROW_DESC, 1, "HY017", Get(SQL_ATTR_IMP_ROW_DESC)},
+  };
+  for (const auto& [attribute, value, answer, now] : cases) {
+    SCOPED_TRACE(attribute);
+    EXPECT_EQ(Set(attribute, value), answer);
+    EXPECT_EQ(Get(attribute), now);
+  }
+  EXPECT_EQ(Set(SQL_ATTR_ROW_NUMBER, 1), "HY092");
+  EXPECT_EQ(Set(9999, 1), "HY092");
+}
+
+TEST_F(StatementTest, FollowsItsConnectionsAttributes) {
+  const auto setOnConnection = [&](SQLINTEGER attribute, SQLULEN value) {
+    return SQLSetConnectAttr(m_connection, attribute, reinterpret_cast<SQLPOINTER>(value), 0);
+  };
+  EXPECT_EQ(setOnConnection(SQL_ATTR_MAX_ROWS, 7), SQL_SUCCESS);
+  EXPECT_EQ(setOnConnection(SQL_ATTR_METADATA_ID, SQL_TRUE), SQL_SUCCESS);
+  const SQLHANDLE old = std::exchange(m_statement, Allocate(SQL_HANDLE_STMT, m_connection));
+  for (const SQLHANDLE statement : {old, m_statement}) {
+    m_statement = statement;
+    EXPECT_EQ(Get(SQL_ATTR_MAX_ROWS), 7u);
+    EXPECT_EQ(Get(SQL_ATTR_METADATA_ID), SQL_TRUE);
+  }
+}
+
+// The data source allows time-outs from 10 to 100 seconds.
+TEST_F(StatementTest, ForgetsReplacedValuesWithTheCursor) {
+  DSI::IStatement& statement = HandleMap::Lookup<Statement>(m_statement)->GetDSIStatement();
+  statement.SetProperty(DSI::DSI_STMT_QUERY_TIMEOUT_MINIMUM, AttributeData(std::uint64_t{10}));
+  statement.SetProperty(DSI::DSI_STMT_QUERY_TIMEOUT_MAXIMUM, AttributeData(std::uint64_t{100}));
+  const auto closeCursor = [&] { EXPECT_EQ(ExecDirect("1 rows") | Close(), SQL_SUCCESS); };
+  EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 20), "OK");
+  EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 200), "01S02");
+  EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 1), "01S02");
+  EXPECT_EQ(Get(SQL_ATTR_QUERY_TIMEOUT), 10u);
+  closeCursor();
+  EXPECT_EQ(Get(SQL_ATTR_QUERY_TIMEOUT), 20u);
+  EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 200), "01S02");
+  EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 30), "OK");
+  closeCursor();
+  EXPECT_EQ(Get(SQL_ATTR_QUERY_TIMEOUT), 30u);
+}
+
+TEST_F(StatementTest, UsesDescriptorsThatTheApplicationAllocates) {
+  const SQLHANDLE own = reinterpret_cast<SQLHANDLE>(Get(SQL_ATTR_APP_ROW_DESC));
+  const auto use = [&](SQLINTEGER attribute, SQLHANDLE descriptor) {
+    return Set(attribute, reinterpret_cast<SQLULEN>(descriptor));
+  };
+  const SQLHANDLE shared = Allocate(SQL_HANDLE_DESC, m_connection);
+  const SQLHANDLE otherConnection = Allocate(SQL_HANDLE_DBC, m_environment);
+  ASSERT_EQ(DriverConnect(otherConnection, "DSN=Sample"), SQL_SUCCESS);
+  EXPECT_EQ(use(SQL_ATTR_APP_ROW_DESC, Allocate(SQL_HANDLE_DESC, otherConnection)), "HY024");
+  EXPECT_EQ(use(SQL_ATTR_APP_ROW_DESC, reinterpret_cast<SQLHANDLE>(Get(SQL_ATTR_IMP_ROW_DESC))), "HY024");
+  EXPECT_EQ(use(SQL_ATTR_APP_ROW_DESC, reinterpret_cast<SQLHANDLE>(Get(SQL_ATTR_APP_PARAM_DESC))), "HY017");
+  EXPECT_EQ(use(SQL_ATTR_APP_ROW_DESC, m_connection), "HY024");
+
+  EXPECT_EQ(Set(SQL_ATTR_ROW_ARRAY_SIZE, 5), "OK");
+  EXPECT_EQ(use(SQL_ATTR_APP_ROW_DESC, shared), "OK");
+  EXPECT_EQ(use(SQL_ATTR_APP_PARAM_DESC, shared), "OK");
+  EXPECT_EQ(Get(SQL_ATTR_ROW_ARRAY_SIZE), 1u);
+  EXPECT_EQ(Set(SQL_ATTR_ROW_ARRAY_SIZE, 9), "OK");
+  EXPECT_EQ(Get(SQL_ATTR_PARAMSET_SIZE), 9u);
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DESC, shared), SQL_SUCCESS);
+  EXPECT_EQ(Get(SQL_ATTR_ROW_ARRAY_SIZE), 5u);
+  EXPECT_EQ(Get(SQL_ATTR_PARAMSET_SIZE), 1u);
+  EXPECT_EQ(reinterpret_cast<SQLHANDLE>(Get(SQL_ATTR_APP_ROW_DESC)), own);
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DESC, own), SQL_ERROR);
+}
+
+TEST_F(StatementTest, ClosesOrKeepsItsCursorAfterATransaction) {
+  ASSERT_EQ(SQLSetConnectAttr(m_connection, SQL_ATTR_AUTOCOMMIT, nullptr, 0), SQL_SUCCESS);
+  DSI::IConnection& connection = HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection();
+  const struct {
+    std::uint16_t behavior;
+    const char *rows, *execute;
+  } cases[] = {{SQL_CB_DELETE, ": HY010", "HY010"},
+               {SQL_CB_CLOSE, "n: HY010", "OK"},
+               {SQL_CB_PRESERVE, "n: 2 3", "24000"}};
+  for (const auto& [behavior, rows, execute] : cases) {
+    SCOPED_TRACE(behavior);
+    connection.SetProperty(DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR, AttributeData(behavior));
+    EXPECT_EQ(Prepare("3 rows") | SQLExecute(m_statement) | SQLFetch(m_statement), SQL_SUCCESS);
+    EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_ROLLBACK), SQL_SUCCESS);
+    EXPECT_EQ(Read(), rows);
+    EXPECT_EQ(Answer(SQLExecute(m_statement)), execute);
+    Close();
+    SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT);
+  }
+}
+
+class Cancelling : public StatementTest {
+ protected:
+  // Runs the call and cancels it once `isReached`, from another thread.
+  template <class Call>
+  std::string CancelWhile(Call&& call, const std::function<bool()>& isReached) {
+    std::thread other([&] {
+      while (!isReached()) std::this_thread::yield();
+      EXPECT_EQ(SQLCancel(m_statement), SQL_SUCCESS);
+    });
+    const SQLRETURN result = call();
+    other.join();
+    return Answer(result);
+  }
+};
+
+TEST_F(Cancelling, EndsWhatRuns) {
+  const auto isWaiting = [] { return ScriptedExecutor::s_waiting > 0; };
+  EXPECT_EQ(CancelWhile([&] { return ExecDirect("wait"); }, isWaiting), "HY008");
+  EXPECT_EQ(Prepare("wait"), SQL_SUCCESS);
+  EXPECT_EQ(CancelWhile([&] { return SQLExecute(m_statement); }, isWaiting), "HY008");
+  EXPECT_EQ(CancelWhile([&] { return SQLExecute(m_statement); }, isWaiting), "HY008");
+  EXPECT_EQ(ExecDirect("1 rows wait"), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(CancelWhile([&] { return SQLFetch(m_statement); }, isWaiting), "HY008");
+  EXPECT_EQ(CancelWhile([&] { return SQLFetch(m_statement); }, isWaiting), "HY008");
+  EXPECT_EQ(Close(), SQL_SUCCESS);
+  EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: 1 2 3");
+}
+
+// The other statement keeps the connection busy, so this one hasn't even begun.
+TEST_F(Cancelling, EndsWhatStillWaits) {
+  const SQLHANDLE other = Allocate(SQL_HANDLE_STMT, m_connection);
+  std::thread busy([&] { SQLExecDirect(other, Text("wait"), SQL_NTS); });
+  while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
+  ScriptedExecutor::s_executions = 0;
+  const auto statement = HandleMap::Lookup<Statement>(m_statement);
+  std::thread canceller([&] {
+    while (!statement->CancelRunningCall()) std::this_thread::yield();
+    EXPECT_EQ(SQLCancel(other), SQL_SUCCESS);
+  });
+  EXPECT_EQ(Answer(ExecDirect("1 changed")), "HY008");
+  EXPECT_EQ(ScriptedExecutor::s_executions, 0);
+  canceller.join();
+  busy.join();
+  EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
+}
+
+TEST_F(Cancelling, WithoutACallClosesTheCursorInODBC2Only) {
+  EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(SQLCancel(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: 2 3");
+  HandleMap::Lookup<Statement>(m_statement)->GetDiagManager().SetODBCVersion(SQL_OV_ODBC2);
+  EXPECT_EQ(Answer(SQLCancel(m_statement)), "01S05");
+  EXPECT_EQ(Answer(SQLFetch(m_statement)), "S1010");
+}
+
+// Threads work on statements of a shared connection, and on each other's too.
+TEST_F(Cancelling, AndEverythingElseByManyThreads) {
+  ASSERT_EQ(SQLSetConnectAttr(m_connection, SQL_ATTR_AUTOCOMMIT, nullptr, 0), SQL_SUCCESS);
+  std::vector<SQLHANDLE> statements;
+  for (int i = 0; i < 8; ++i) statements.push_back(Allocate(SQL_HANDLE_STMT, m_connection));
+  const SQLHANDLE descriptor = Allocate(SQL_HANDLE_DESC, m_connection);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 16; ++i) {
+    threads.emplace_back([&, i] {
+      for (int round = 0; round < 100; ++round) {
+        SQLHANDLE own = nullptr;
+        EXPECT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, m_connection, &own), SQL_SUCCESS);
+        for (const SQLHANDLE statement : {own, statements[(i + round) % statements.size()]}) {
+          SQLINTEGER value = 0;
+          SQLSetStmtAttr(statement, SQL_ATTR_APP_ROW_DESC, round % 3 ? descriptor : nullptr, 0);
+          SQLSetCursorName(statement, Text(std::to_string(i).c_str()), SQL_NTS);
+          SQLPrepare(statement, Text("3 rows"), SQL_NTS);
+          SQLExecute(statement);
+          while (SQL_SUCCEEDED(SQLFetch(statement)))
+            SQLGetData(statement, 1, SQL_C_SLONG, &value, 0, nullptr);
+          SQLCancel(statements[static_cast<std::size_t>(round) % statements.size()]);
+          if (round % 10 == i % 10) SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT);
+          SQLExecDirect(statement, Text("1 changed, 2 rows"), SQL_NTS);
+          SQLMoreResults(statement);
+          SQLFreeStmt(statement, SQL_CLOSE);
+        }
+        EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, own), SQL_SUCCESS);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), SQL_SUCCESS);
+}
+
+}  // namespace
+}  // namespace Kovra::ODBC
