@@ -363,6 +363,21 @@ TEST_F(CursorTest, GetDataWorksAgainAfterARowset) {
   EXPECT_EQ(value, 5);
 }
 
+TEST_F(CursorTest, SomeDataSourcesReadColumnsInOrderOnly) {
+  static_cast<DSI::DSIDriver*>(DSI::GetCurrentDriver())
+      ->SetProperty(DSI::DSI_DRIVER_FULL_GETDATA, AttributeData(std::int16_t{0}));
+  const ColumnOfTable column{SQL_INTEGER, {BytesOf(5)}};
+  Table table({column, column, column, column});
+  std::int32_t value = 0;
+  m_ard->Bind(1, SQL_C_SLONG, &value, 0, nullptr);
+  const auto cursor = Open(table);
+  const auto get = [&](SQLUSMALLINT number) {
+    return StateOf([&] { (void)cursor->GetData(number, SQL_C_SLONG, &value, 0, nullptr, *m_ard); });
+  };
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(get(1) + get(3) + get(2) + get(4), "0700907009");
+}
+
 TEST_F(CursorTest, WhatCannotBeFetchedIsRefused) {
   Table table({{SQL_INTEGER, {BytesOf(5)}}});
   const auto cursor = Open(table);

@@ -139,7 +139,7 @@ TEST_F(DescriptorTest, RecordsAreSetAndReadAtOnce) {
       SQL_SUCCESS);
   EXPECT_EQ((std::array{type, subType, precision, nullable}), (std::array<SQLSMALLINT, 4>{9, 3, 3, 77}));
   EXPECT_EQ(length, 16);
-  EXPECT_EQ(m_ard->GetBindings().columns.at(0).second.indicator, &indicator);
+  EXPECT_EQ(m_ard->GetBindings().at(0).second.indicator, &indicator);
 
   EXPECT_EQ(SQLSetDescRec(GetHandle("APD"), 0, SQL_C_CHAR, 0, 1, 0, 0, nullptr, nullptr, nullptr), SQL_ERROR);
   EXPECT_EQ(GetOutcome(SQL_ERROR, "APD"), "07009");
@@ -257,7 +257,7 @@ TEST_F(DescriptorTest, ThreadsMayShareDescriptors) {
           [&](int) { EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS); }),
   };
   for (std::thread& thread : threads) thread.join();
-  EXPECT_LE(m_ard->GetBindings().columns.size(), 3u);
+  EXPECT_LE(m_ard->GetBindings().size(), 3u);
 }
 
 }  // namespace

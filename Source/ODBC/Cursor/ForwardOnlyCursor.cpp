@@ -99,8 +99,7 @@ SimpleDataRetriever ForwardOnlyCursor::MakeRetriever(SQLUSMALLINT number, const 
 void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
   m_generation = 0;  // until everything is well
   m_boundColumns.clear();
-  const AppDescriptor::Bindings bindings = ard.GetBindings();
-  for (const auto& [number, binding] : bindings.columns) {
+  for (const auto& [number, binding] : ard.GetBindings()) {
     if (number > m_columns.size()) break;
     const SqlCTypeMetadata type = ResolveDefaultType(number, binding.type, ard);
     m_boundColumns.push_back({number, binding, type.GetBufferLength(), MakeRetriever(number, type)});
@@ -110,7 +109,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
     for (std::uint16_t i = 0; i < m_columns.size(); ++i) m_result.SetDataNeeded(i, i >= last);
     for (const BoundColumn& column : m_boundColumns) m_result.SetDataNeeded(column.number - 1, true);
   }
-  m_generation = bindings.generation;
+  m_generation = ard.GetGeneration();
 }
 
 // Fetching
@@ -125,6 +124,7 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
   m_readColumn = 0;
   m_truncationCount = 0;
   if (m_isAtEnd) return SQL_NO_DATA;
+  const auto lock = ard.LockBindings();
   if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
 
   rowsetSize = std::max<SQLULEN>(rowsetSize, 1);
@@ -216,10 +216,9 @@ void ForwardOnlyCursor::CheckForGetDataErrors(SQLUSMALLINT column) const {
 ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number, SQLSMALLINT cType,
                                                             const AppDescriptor& ard) {
   Column& column = m_columns[number - 1];
-  const std::uint64_t generation = cType == SQL_ARD_TYPE ? ard.GetGeneration() : 0;
-  if (column.reader && column.reader->cType == cType && column.reader->generation == generation)
-    return *column.reader;
+  if (column.reader && column.reader->cType == cType && cType != SQL_ARD_TYPE) return *column.reader;
 
+  const auto lock = ard.LockBindings();
   const SqlCTypeMetadata type = ResolveDefaultType(number, ard.GetBufferType(number, cType), ard);
   if (number == m_readColumn) {  // in the middle of the value
     if (type.GetCType() != column.reader->retriever.GetType().GetCType())
@@ -227,7 +226,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
     return *column.reader;
   }
   column.reader = std::make_unique<Reader>(
-      Reader{cType, generation, MakeRetriever(number, type), OutputDataStrategy::Create(*column.type, type)});
+      Reader{cType, MakeRetriever(number, type), OutputDataStrategy::Create(*column.type, type)});
   return *column.reader;
 }
 

@@ -51,8 +51,7 @@ class ForwardOnlyCursor {
 
   // How SQLGetData reads a column. Made for one type of buffer and kept until another is asked for.
   struct Reader {
-    SQLSMALLINT cType;         // as the application gave it
-    std::uint64_t generation;  // of the descriptor, if that says the type
+    SQLSMALLINT cType;  // as the application gave it
     SimpleDataRetriever retriever;
     std::unique_ptr<OutputDataStrategy> pieces;  // null: the value is delivered as a whole
   };

@@ -81,17 +81,15 @@ void AppDescriptor::SetCount(SQLSMALLINT count) {
   m_generation = ++s_lastGeneration;
 }
 
-AppDescriptor::Bindings AppDescriptor::GetBindings() const {
-  const std::lock_guard lock(GetLock());
-  Bindings bindings{m_generation, {}};
+std::vector<std::pair<SQLUSMALLINT, Binding>> AppDescriptor::GetBindings() const {
+  std::vector<std::pair<SQLUSMALLINT, Binding>> bindings;
   for (const auto& [number, record] : m_records) {
-    if (number > 0 && record.GetBinding().data) bindings.columns.emplace_back(number, record.GetBinding());
+    if (number > 0 && record.GetBinding().data) bindings.emplace_back(number, record.GetBinding());
   }
   return bindings;
 }
 
 SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const {
-  const std::lock_guard lock(GetLock());
   const auto number = static_cast<SQLSMALLINT>(std::min<SQLUSMALLINT>(column, SHRT_MAX));
   AppDescriptorRecord record = FindRecord(number);
   if (cType != SQL_ARD_TYPE) {

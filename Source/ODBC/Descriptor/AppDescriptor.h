@@ -15,7 +15,7 @@ namespace Kovra::ODBC {
 // one of its own for rows and one for parameters; the application may allocate more and use one for several
 // statements.
 //
-// Who moves values works on a copy of the bindings and makes a new one when the generation has changed.
+// Who moves values prepares for the bindings once, and again when the generation has changed.
 class AppDescriptor final : public Descriptor {
  public:
   enum class Kind { Row, Parameter, Explicit };
@@ -31,14 +31,14 @@ class AppDescriptor final : public Descriptor {
   void DropRecord(SQLUSMALLINT number);  // nothing happens when there is none
   void DropRecords();                    // all but that of the bookmark
 
+  // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be
+  // free to delete it afterwards. Many may hold it at once. The next functions are for them only.
+  std::shared_lock<std::shared_mutex> LockBindings() const { return std::shared_lock(GetLock()); }
+
   // No two states of any descriptors have the same generation.
   std::uint64_t GetGeneration() const { return m_generation; }
-  struct Bindings {
-    std::uint64_t generation = 0;
-    std::vector<std::pair<SQLUSMALLINT, Binding>> columns;  // those with a buffer, in ascending order
-  };
-  Bindings GetBindings() const;
-
+  // Those with a buffer, in ascending order.
+  std::vector<std::pair<SQLUSMALLINT, Binding>> GetBindings() const;
   // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type
   // of the column's record; throws 07009 when there is none, and HY003 for what is not a C type.
   SqlCTypeMetadata GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const;
@@ -57,7 +57,7 @@ class AppDescriptor final : public Descriptor {
   const Kind m_kind;
   SQLSMALLINT m_count = 0;
   std::map<SQLSMALLINT, AppDescriptorRecord> m_records;  // those that were ever set; others are as new ones
-  std::atomic<std::uint64_t> m_generation;
+  std::uint64_t m_generation;
 };
 
 }  // namespace Kovra::ODBC

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Descriptor/DescriptorField.h"
@@ -56,7 +57,8 @@ class Descriptor : public HandleObject {
   // Copies the types of columns or parameters.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
-  std::mutex& GetLock() const { return m_lock; }
+  // Who uses what the records say shares it.
+  std::shared_mutex& GetLock() const { return m_lock; }
 
  private:
   template <class Body>
@@ -71,7 +73,7 @@ class Descriptor : public HandleObject {
   const std::shared_ptr<Connection> m_connection;
   const FieldAccess m_access;
   const bool m_isExplicit;
-  mutable std::mutex m_lock;
+  mutable std::shared_mutex m_lock;
 
   // Written under the lock, read by every fetch without it.
   std::atomic<SQLULEN> m_arraySize = 1;
