@@ -375,7 +375,10 @@ TEST_F(CursorTest, SomeDataSourcesReadColumnsInOrderOnly) {
     return StateOf([&] { (void)cursor->GetData(number, SQL_C_SLONG, &value, 0, nullptr, *m_ard); });
   };
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
-  EXPECT_EQ(get(1) + get(3) + get(2) + get(4), "0700907009");
+  EXPECT_EQ(get(1), "07009");
+  EXPECT_EQ(get(3), "");
+  EXPECT_EQ(get(2), "07009");
+  EXPECT_EQ(get(4), "");
 }
 
 TEST_F(CursorTest, WhatCannotBeFetchedIsRefused) {
