@@ -94,6 +94,16 @@ SQLRETURN Statement::RunCancelable(const StatementFunction& function, Body&& bod
 }
 
 template <class Body>
+SQLRETURN Statement::RunFetch(const StatementFunction& function, Body&& body) {
+  return RunInState(function, [&] {
+    // A request that came before this function could begin was meant for another.
+    if (m_isCancelRequested) m_isCancelRequested = false;
+    m_query->ClearCancel();
+    return body();
+  });
+}
+
+template <class Body>
 SQLRETURN Statement::RunInTransaction(const StatementFunction& function, Body&& body) {
   const CancelableCall call(*this);
   try {
@@ -134,7 +144,11 @@ void Statement::CheckNotCanceled() const {
 
 bool Statement::CancelRunningCall() {
   const std::lock_guard lock(m_cancelLock);
-  if (m_cancelableCalls == 0) return false;
+  // Who fetches is known by the statement's lock only.
+  if (m_cancelableCalls == 0 && m_statementLock.try_lock()) {
+    m_statementLock.unlock();
+    return false;
+  }
   m_isCancelRequested = true;
   if (m_query) m_query->CancelExecution();
   return true;
@@ -324,11 +338,11 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 // Rows
 
 SQLRETURN Statement::SQLFetch() {
-  return RunCancelable(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
+  return RunFetch(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }
 
 SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
-  return RunCancelable(kFetchScroll, [&] { return Fetch(orientation); });
+  return RunFetch(kFetchScroll, [&] { return Fetch(orientation); });
 }
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
@@ -340,7 +354,7 @@ SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
 
 SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN* rowCount,
                                       SQLUSMALLINT* rowStatus) {
-  return RunCancelable(kExtendedFetch, [&] {
+  return RunFetch(kExtendedFetch, [&] {
     const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
     const SQLRETURN result =
         m_query->Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
@@ -351,7 +365,7 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
 
 SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                                 SQLLEN* lengthOrIndicator) {
-  return RunCancelable(kGetData, [&] {
+  return RunFetch(kGetData, [&] {
     return m_query->GetCursor()->GetData(column, type, value, capacity, lengthOrIndicator, *m_ard);
   });
 }

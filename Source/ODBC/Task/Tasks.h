@@ -20,11 +20,18 @@ struct Task {
   using Host = HostOf<kOperation>;
   static constexpr SQLUSMALLINT kFunctionId = kId;
   static constexpr Mode kMode = kTaskMode;
+  static constexpr bool kTakesTurn = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Host& host, const Arguments&... arguments) {
     return std::invoke(kOperation, host, arguments...);
   }
+};
+
+// Applications call these for every row or value. The statement's own lock is all that they need.
+template <auto kOperation, SQLUSMALLINT kId>
+struct FetchTask : Task<kOperation, kId, Mode::Asynchronous> {
+  static constexpr bool kTakesTurn = false;
 };
 
 // Catalog functions differ only in their arguments.
@@ -33,6 +40,7 @@ struct CatalogTask {
   using Host = Statement;
   static constexpr SQLUSMALLINT kFunctionId = kId;
   static constexpr Mode kMode = Mode::Asynchronous;
+  static constexpr bool kTakesTurn = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Statement& statement, const Arguments&... arguments) {
@@ -63,9 +71,9 @@ using SQLDescribeColTask = Task<&Statement::SQLDescribeColW, SQL_API_SQLDESCRIBE
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam, SQL_API_SQLDESCRIBEPARAM, Mode::Asynchronous>;
 using SQLExecDirectTask = Task<&ExecDirect, SQL_API_SQLEXECDIRECT, Mode::Asynchronous>;
 using SQLExecuteTask = Task<&Execute, SQL_API_SQLEXECUTE, Mode::Asynchronous>;
-using SQLFetchTask = Task<&Statement::SQLFetch, SQL_API_SQLFETCH, Mode::Asynchronous>;
-using SQLFetchScrollTask = Task<&Statement::SQLFetchScroll, SQL_API_SQLFETCHSCROLL, Mode::Asynchronous>;
-using SQLGetDataTask = Task<&Statement::SQLGetData, SQL_API_SQLGETDATA, Mode::Asynchronous>;
+using SQLFetchTask = FetchTask<&Statement::SQLFetch, SQL_API_SQLFETCH>;
+using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll, SQL_API_SQLFETCHSCROLL>;
+using SQLGetDataTask = FetchTask<&Statement::SQLGetData, SQL_API_SQLGETDATA>;
 using SQLMoreResultsTask = Task<&Statement::SQLMoreResults, SQL_API_SQLMORERESULTS, Mode::Asynchronous>;
 using SQLNumParamsTask = Task<&Statement::SQLNumParams, SQL_API_SQLNUMPARAMS, Mode::Synchronous>;
 using SQLNumResultColsTask = Task<&Statement::SQLNumResultCols, SQL_API_SQLNUMRESULTCOLS, Mode::Synchronous>;
