@@ -38,7 +38,6 @@ enum DriverProperty : std::int32_t {
   DSI_DRIVER_CHECK_ENCODINGS = 32,          // 1: character data is tested against 14 and 15
   DSI_DRIVER_EXCHANGE_SETTINGS = 34,        // 0: connecting without a prompt checks no settings first
   DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT = 35,  // 1: auto-commit can't be switched off before connecting
-  DSI_DRIVER_STATE_FOLLOWS_RESULT = 36,     // bit 0: the executed, not the prepared, result chooses the state
   DSI_DRIVER_TRANSLATION_ATTRIBUTES = 37,   // 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted
   DSI_DRIVER_EXACT_DOUBLES = 39,            // 1: text becomes a double by the correctly rounded way
   DSI_DRIVER_TRACE_QUERIES = 40,            // 4: query texts are traced

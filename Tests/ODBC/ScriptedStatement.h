@@ -21,6 +21,7 @@ namespace Kovra::ODBC {
 // A data source whose SQL says what shall happen. "3 rows, 5 changed" gives two results: rows that hold 1 to
 // 3 in the column "n", and a row count. Other words:
 //   syntax   can't be prepared
+//   typed    the rows have a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) too
 //   late     only executing tells the columns
 //   failure  can't be executed
 //   broken   gives rows that can't be read
@@ -62,7 +63,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   class Rows : public DSI::DSISimpleResultSet {
    public:
     Rows(ScriptedExecutor& executor, std::uint64_t count)
-        : m_executor(executor), m_count(count), m_columns(MakeColumns()) {}
+        : m_executor(executor), m_count(count), m_columns(executor.MakeColumns()) {}
 
     std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override {
       if (m_executor.Says("broken")) throw DSI::DSIException(DIAG_08S01, u"FuncNotSupported");
@@ -84,12 +85,24 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     const std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   };
 
-  static std::shared_ptr<const DSI::DSIResultSetColumns> MakeColumns() {
-    DSI::DSIColumnMetadata metadata;
-    metadata.name = u"n";
-    metadata.isUnnamed = false;
+  std::shared_ptr<const DSI::DSIResultSetColumns> MakeColumns() const {
     const auto columns = std::make_shared<DSI::DSIResultSetColumns>();
-    columns->AddColumn({SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_INTEGER), metadata});
+    const auto add = [&](const char16_t* name, std::int16_t type, std::int16_t precision = 0,
+                         std::int16_t scale = 0) {
+      auto metadata = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(type);
+      if (precision) metadata->SetPrecision(precision);
+      if (scale) metadata->SetScale(scale);
+      DSI::DSIColumnMetadata column;
+      column.name = name;
+      column.isUnnamed = false;
+      columns->AddColumn({std::move(metadata), std::move(column)});
+    };
+    add(u"n", SQL_INTEGER);
+    if (Says("typed")) {
+      add(u"double", SQL_DOUBLE);
+      add(u"decimal", SQL_DECIMAL, 10, 2);
+      add(u"timestamp", SQL_TYPE_TIMESTAMP, 3);
+    }
     return columns;
   }
 

@@ -192,6 +192,19 @@ TEST_F(StatementTest, ExecutesEachQueryOnce) {
   EXPECT_EQ(ScriptedExecutor::s_executions, 3);
 }
 
+TEST_F(StatementTest, MayExecuteAgainWithAnOpenCursor) {
+  HandleMap::Lookup<Connection>(m_connection)
+      ->GetDSIConnection()
+      .SetProperty(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR, AttributeData(std::uint32_t{1}));
+  EXPECT_EQ(Prepare("2 rows") | SQLExecute(m_statement) | SQLFetch(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: 1 2");
+  EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: 1 2 3");
+  EXPECT_EQ(Prepare("1 rows"), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: HY010");
+}
+
 // Whatever fails, the statement stays usable, and never remembers half a query.
 TEST_F(StatementTest, SurvivesFailures) {
   const struct {
@@ -243,6 +256,80 @@ TEST_F(StatementTest, TellsOfStatementsThatChangeNothing) {
   EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
   EXPECT_EQ(count, -1);
   EXPECT_EQ(ExecDirect("0 rows"), SQL_SUCCESS);
+}
+
+TEST_F(StatementTest, DescribesColumns) {
+  EXPECT_EQ(Prepare("1 rows typed"), SQL_SUCCESS);
+  const struct {
+    const char* name;
+    SQLSMALLINT type;
+    SQLULEN size;
+    SQLSMALLINT digits;
+  } columns[] = {{"n", SQL_INTEGER, 10, 0},
+                 {"double", SQL_DOUBLE, 53, 0},
+                 {"decimal", SQL_DECIMAL, 10, 2},
+                 {"timestamp", SQL_TYPE_TIMESTAMP, 23, 3}};
+  SQLUSMALLINT number = 0;
+  SQLSMALLINT length, type, digits, nullable;
+  SQLULEN size;
+  SQLCHAR name[12];
+  for (const auto& column : columns) {
+    EXPECT_EQ(
+        SQLDescribeCol(m_statement, ++number, name, sizeof name, &length, &type, &size, &digits, &nullable),
+        SQL_SUCCESS);
+    EXPECT_EQ(reinterpret_cast<char*>(name), std::string(column.name));
+    EXPECT_EQ(length, std::ssize(std::string(column.name)));
+    EXPECT_EQ(type, column.type);
+    EXPECT_EQ(size, column.size);
+    EXPECT_EQ(digits, column.digits);
+    EXPECT_EQ(nullable, SQL_NULLABLE_UNKNOWN);
+  }
+  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 4, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+            "01004");
+  EXPECT_EQ(length, 9);
+  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 0, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+            "07009");
+  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 5, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+            "07009");
+
+  const struct {
+    SQLUSMALLINT column, field;
+    const char* answer;
+    SQLLEN number;
+  } attributes[] = {{0, SQL_DESC_COUNT, "OK", 4},
+                    {2, SQL_DESC_LENGTH, "OK", 53},
+                    {3, SQL_DESC_OCTET_LENGTH, "OK", 12},
+                    {4, SQL_DESC_PRECISION, "OK", 3},
+                    {2, SQL_DESC_UNSIGNED, "OK", SQL_FALSE},
+                    {5, SQL_DESC_TYPE, "07009", -7},
+                    {1, SQL_DESC_DATETIME_INTERVAL_CODE, "HY091", -7},
+                    {1, SQL_DESC_ALLOC_TYPE, "HY091", -7},
+                    {1, SQL_DESC_DATA_PTR, "HY091", -7},
+                    {1, 9999, "HY091", -7}};
+  for (const auto& [column, field, answer, expected] : attributes) {
+    SCOPED_TRACE(field);
+    SQLLEN value = -7;
+    EXPECT_EQ(Answer(SQLColAttribute(m_statement, column, field, nullptr, 0, &length, &value)), answer);
+    EXPECT_EQ(value, expected);
+  }
+  EXPECT_EQ(SQLColAttribute(m_statement, 2, SQL_DESC_NAME, name, sizeof name, &length, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(reinterpret_cast<char*>(name), std::string("double"));
+  EXPECT_EQ(length, 6);
+}
+
+TEST_F(StatementTest, RefusesColumnsThatCannotBeBound) {
+  SQLCHAR value[10];
+  const auto bind = [&](SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER data) {
+    return Answer(SQLBindCol(m_statement, column, type, data, sizeof value, nullptr));
+  };
+  EXPECT_EQ(bind(0, SQL_C_CHAR, value), "HYC00");
+  EXPECT_EQ(bind(1, 4711, value), "HYC00");
+  EXPECT_EQ(bind(1, 4711, nullptr), "OK") << "unbinds";
+  HandleMap::Lookup<Connection>(m_connection)
+      ->GetDSIConnection()
+      .SetProperty(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT, AttributeData(std::uint16_t{3}));
+  EXPECT_EQ(bind(3, SQL_C_CHAR, value), "OK");
+  EXPECT_EQ(bind(4, SQL_C_CHAR, value), "07009");
 }
 
 TEST_F(StatementTest, KeepsAttributesWhereTheyBelong) {

@@ -21,8 +21,6 @@ HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetD
   SetProperty(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);
   SetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL, AttributeData(std::int32_t{1}));
   SetProperty(DSI::DSI_DRIVER_FILTER_CATALOG_RESULTS, AttributeData(0u));
-  // The columns of some statements are unknown until they run.
-  SetProperty(DSI::DSI_DRIVER_STATE_FOLLOWS_RESULT, AttributeData(1u));
   if (Support::KovraSettingReader::ReadSetting("DisableAsync") == "1") {
     SetProperty(DSI::DSI_DRIVER_ASYNC_DBC_FUNCTIONS, AttributeData(0u));
     SetProperty(DSI::DSI_DRIVER_ASYNC_MODE, AttributeData(0u));

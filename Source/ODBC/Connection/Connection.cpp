@@ -265,6 +265,7 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
 void Connection::BeginTransaction() {
   if (m_transactions.IsInTransaction() || m_transactions.IsAutoCommit()) return;  // waits for nobody
   const std::lock_guard lock(m_connectionLock);
+  CheckConnected();  // it may have ended while the statement waited
   m_transactions.BeginTransaction();
 }
 

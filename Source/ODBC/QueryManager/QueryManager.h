@@ -30,9 +30,9 @@ class QueryManager {
   DSI::IResult* GetCurrentResult() const { return m_executor->GetResults().GetCurrentResult(); }
   bool MoveToNextResult();
 
-  // Opens a cursor on the current result, which must have rows. Null without one.
+  // On the current result, which must have rows.
   void OpenCursor(Driver& driver, DiagManager& diagnostics);
-  ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }
+  ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }  // null when none is open
   SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
                   SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
   // The application is through with the results.

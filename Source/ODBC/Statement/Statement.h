@@ -88,8 +88,8 @@ class Statement : public HandleObject, public TaskHost {
   // Ends the function that runs, from any thread and without waiting for it. False if none runs.
   bool CancelRunningCall();
 
-  // Around a function that SQLCancel can end. Begins before the function waits for a lock, so that no cancel
-  // is lost.
+  // Around a function that SQLCancel can end even while it waits for a lock. Fetching does without: it holds
+  // the statement's lock as long as there is something to end.
   class CancelableCall {
    public:
     explicit CancelableCall(Statement& statement);
