@@ -8,6 +8,7 @@ namespace {
 template <class... Arguments>
 void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
                 Arguments... arguments) noexcept {
+  if (!log.IsOn(level)) return;
   try {
     log.Log(level, "", "CInterface", function, format, arguments...);
   } catch (...) {

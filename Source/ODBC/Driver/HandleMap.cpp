@@ -57,6 +57,21 @@ struct alignas(64) Shard {
 NeverDestroyed<HandleGenerator> s_generator;
 NeverDestroyed<std::array<Shard, 64>> s_shards;
 
+// The object that a thread has worked with last. Applications mostly make many calls on one handle, and this
+// way it is found without a lock and a search.
+struct Recent {
+  SQLHANDLE handle = nullptr;
+  std::weak_ptr<HandleObject> object;
+};
+thread_local Recent t_recent;
+
+std::shared_ptr<HandleObject> FindRecent(SQLHANDLE handle) {
+  if (t_recent.handle != handle) return nullptr;
+  std::shared_ptr<HandleObject> object = t_recent.object.lock();
+  if (object && !object->IsRegistered()) object.reset();
+  return object;
+}
+
 std::uintptr_t GetValue(SQLHANDLE handle) { return reinterpret_cast<std::uintptr_t>(handle); }
 Shard& GetShard(SQLHANDLE handle) { return (*s_shards)[GetValue(handle) % s_shards->size()]; }
 
@@ -73,21 +88,29 @@ void Register(const std::shared_ptr<HandleObject>& object) {
   Shard& shard = GetShard(object->GetHandle());
   const std::lock_guard lock(shard.lock);
   shard.objects[GetValue(object->GetHandle())] = object;
+  object->SetRegistered(true);
 }
 
 void Unregister(SQLHANDLE handle) {
+  std::shared_ptr<HandleObject> object;  // should it die here, then not under the lock
   Shard& shard = GetShard(handle);
   const std::lock_guard lock(shard.lock);
-  shard.objects.erase(GetValue(handle));
+  const auto entry = shard.objects.find(GetValue(handle));
+  if (entry == shard.objects.end()) return;
+  object = entry->second.lock();
+  if (object) object->SetRegistered(false);
+  shard.objects.erase(entry);
 }
 
 std::shared_ptr<HandleObject> Lookup(SQLSMALLINT type, SQLHANDLE handle) {
-  Shard& shard = GetShard(handle);
-  std::shared_ptr<HandleObject> object;
-  {
+  std::shared_ptr<HandleObject> object = FindRecent(handle);
+  if (!object) {
+    Shard& shard = GetShard(handle);
     const std::lock_guard lock(shard.lock);
     const auto entry = shard.objects.find(GetValue(handle));
-    if (entry != shard.objects.end()) object = entry->second.lock();
+    if (entry == shard.objects.end()) return nullptr;
+    object = entry->second.lock();
+    t_recent = {handle, entry->second};
   }
   if (object && object->GetHandleType() != type) object.reset();
   return object;

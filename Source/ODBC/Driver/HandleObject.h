@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <type_traits>
@@ -29,6 +30,10 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   DiagManager& GetDiagManager() { return m_diagManager; }
   Driver& GetDriver() const { return m_driver; }
   ILogger& GetLog() const { return m_log; }  // the data source's log for this handle
+
+  // For HandleMap: whether the application may still use the handle.
+  bool IsRegistered() const { return m_isRegistered.load(std::memory_order_acquire); }
+  void SetRegistered(bool isRegistered) { m_isRegistered = isRegistered; }
 
   // Inside a catch block: makes the exception the last diagnostic of the call, and returns what the call
   // does.
@@ -69,6 +74,7 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   ILogger& m_log;
   DiagManager m_diagManager;
   const SQLHANDLE m_handle;
+  std::atomic<bool> m_isRegistered = false;
 };
 
 template <class Body>
