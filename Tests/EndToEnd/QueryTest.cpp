@@ -1,0 +1,273 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include "Application.h"
+
+namespace Kovra {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Numbers from 1 to `count`, each with a text of as many characters as it has digits.
+std::string Numbers(int count) {
+  return "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t WHERE n < " + std::to_string(count) +
+         ") SELECT n, CAST(n AS VARCHAR) AS s FROM t";
+}
+
+TEST(Query, EveryTypeArrivesAsText) {
+  Application application;
+  ASSERT_EQ(application.Execute("SELECT * FROM sample.types ORDER BY id"), SQL_SUCCESS)
+      << application.GetError();
+  SQLSMALLINT columns = 0;
+  ASSERT_EQ(SQLNumResultCols(application.statement, &columns), SQL_SUCCESS);
+  const std::vector<std::vector<std::string>> expected = {
+      {"1", "1", "1", "2", "3", "4", "1.5", "2.25", "12.5000000000", "2024-02-29", "10:20:30.500",
+       "2024-02-29 10:20:30.500"},
+      {"2", "0", "-128", "-32768", "-2147483648", "-9223372036854775808"},
+      {"3", "1", "127", "32767", "2147483647", "9223372036854775807"},
+      {"4", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL", "NULL"}};
+  for (const auto& row : expected) {
+    ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS) << application.GetError();
+    for (std::size_t i = 0; i < row.size(); ++i)
+      EXPECT_EQ(application.GetText(static_cast<SQLUSMALLINT>(i + 1)), row[i])
+          << "row " << row[0] << " column " << i + 1;
+    for (SQLUSMALLINT i = static_cast<SQLUSMALLINT>(row.size() + 1); i <= columns; ++i)
+      application.GetText(i);
+  }
+  EXPECT_EQ(SQLFetch(application.statement), SQL_NO_DATA);
+}
+
+// Bound column-wise or row-wise, with an offset, in rowsets that divide the result evenly or not.
+TEST(Query, RowsetsFillBoundArrays) {
+  struct Row {
+    SQLBIGINT number;
+    SQLLEN numberLength;
+    char text[8];
+    SQLLEN textLength;
+  };
+  constexpr int kCount = 2500;
+  Application application;
+  SQLHSTMT statement = application.statement;
+
+  for (const SQLULEN size : {1, 3, 1000}) {
+    for (const bool isRowWise : {false, true}) {
+      SCOPED_TRACE(testing::Message() << size << (isRowWise ? " row-wise" : " column-wise"));
+      std::vector<Row> rows(size + 1);  // the offset leaves out the first one
+      std::vector<SQLBIGINT> numbers(size + 1);
+      std::vector<SQLLEN> numberLengths(size + 1), textLengths(size + 1);
+      std::vector<char> texts((size + 1) * 8);
+      std::vector<SQLUSMALLINT> status(size, 77);
+      SQLULEN fetched = 0;
+      SQLLEN offset = isRowWise ? sizeof(Row) : sizeof(SQLBIGINT);  // 8 bytes in each of the arrays
+
+      SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(size), 0);
+      SQLSetStmtAttr(statement, SQL_ATTR_ROW_BIND_TYPE, SQLPOINTER(isRowWise ? sizeof(Row) : 0), 0);
+      SQLSetStmtAttr(statement, SQL_ATTR_ROW_BIND_OFFSET_PTR, &offset, 0);
+      SQLSetStmtAttr(statement, SQL_ATTR_ROW_STATUS_PTR, status.data(), 0);
+      SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
+      ASSERT_EQ(application.Execute(Numbers(kCount)), SQL_SUCCESS) << application.GetError();
+      if (isRowWise) {
+        SQLBindCol(statement, 1, SQL_C_SBIGINT, &rows[0].number, 0, &rows[0].numberLength);
+        SQLBindCol(statement, 2, SQL_C_CHAR, rows[0].text, sizeof rows[0].text, &rows[0].textLength);
+      } else {
+        SQLBindCol(statement, 1, SQL_C_SBIGINT, numbers.data(), 0, numberLengths.data());
+        SQLBindCol(statement, 2, SQL_C_CHAR, texts.data(), 8, textLengths.data());
+      }
+
+      SQLBIGINT next = 1;
+      while (SQLFetch(statement) == SQL_SUCCESS) {
+        ASSERT_EQ(fetched, std::min<SQLULEN>(size, kCount + 1 - next));
+        for (SQLULEN i = 0; i < size; ++i) {
+          ASSERT_EQ(status[i], i < fetched ? SQL_ROW_SUCCESS : SQL_ROW_NOROW);
+          if (i >= fetched) continue;
+          const std::string text = std::to_string(next);
+          ASSERT_EQ(isRowWise ? rows[i + 1].number : numbers[i + 1], next);
+          ASSERT_STREQ(isRowWise ? rows[i + 1].text : &texts[(i + 1) * 8], text.c_str());
+          ASSERT_EQ(isRowWise ? rows[i + 1].numberLength : numberLengths[i + 1], 8);
+          ASSERT_EQ(isRowWise ? rows[i + 1].textLength : textLengths[i + 1], SQLLEN(text.size()));
+          ++next;
+        }
+      }
+      EXPECT_EQ(next, kCount + 1);
+      application.Close();
+      SQLFreeStmt(statement, SQL_UNBIND);
+    }
+  }
+}
+
+TEST(Query, ATextReadInPiecesIsWhole) {
+  std::string text;
+  for (int i = 0; i < 3000; ++i) text += "aé世🌍"[0] + std::string("é世🌍");
+  Application application;
+  for (const SQLLEN size : {2, 5, 64, 1000, 100000}) {
+    ASSERT_EQ(application.Execute("SELECT '" + text + "', 7 AS n"), SQL_SUCCESS) << application.GetError();
+    ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+    EXPECT_EQ(application.GetText(2), "7");  // in any order
+
+    std::string read;
+    std::vector<char> buffer(size + 1, '#');
+    SQLLEN length = 0;
+    SQLRETURN result;
+    while (SQL_SUCCEEDED(
+        result = SQLGetData(application.statement, 1, SQL_C_CHAR, buffer.data(), size, &length))) {
+      ASSERT_EQ(buffer[size], '#');
+      read += buffer.data();
+      if (result == SQL_SUCCESS_WITH_INFO) {
+        ASSERT_EQ(application.GetError().substr(0, 5), "01004");
+      }
+    }
+    EXPECT_EQ(result, SQL_NO_DATA);
+    EXPECT_TRUE(read == text) << "in pieces of " << size;
+    application.Close();
+  }
+}
+
+TEST(Query, TellsWhatIsWrongWithAStatement) {
+  Application application;
+  ASSERT_EQ(application.Execute("SELECT missing FROM sample.types"), SQL_ERROR);
+  EXPECT_EQ(application.GetError().substr(0, 5), "HY000");
+  EXPECT_NE(application.GetError().find("missing"), std::string::npos) << application.GetError();
+  EXPECT_EQ(application.Ask("SELECT 42"), "42");
+
+  Application lost("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=10;failAfterBatches=2}");
+  ASSERT_EQ(lost.Execute(Numbers(1000)), SQL_SUCCESS) << lost.GetError();
+  int rows = 0;
+  while (SQLFetch(lost.statement) == SQL_SUCCESS) ++rows;
+  EXPECT_EQ(rows, 20);
+  EXPECT_EQ(lost.GetError().substr(0, 5), "08S01") << lost.GetError();
+}
+
+TEST(Query, APreparedStatementCanBeDescribedAndExecutedAgain) {
+  Application application;
+  SQLHSTMT statement = application.statement;
+  ASSERT_EQ(SQLPrepare(statement, ToSql(Numbers(100) + "; -- and a comment"), SQL_NTS), SQL_SUCCESS)
+      << application.GetError();
+  for (const int rowsToRead : {100, 3, 0, 100}) {
+    SQLSMALLINT columns = 0, type = 0;
+    EXPECT_EQ(SQLNumResultCols(statement, &columns), SQL_SUCCESS) << application.GetError();
+    EXPECT_EQ(columns, 2);
+    SQLCHAR name[10];
+    EXPECT_EQ(SQLDescribeCol(statement, 2, name, sizeof name, nullptr, &type, nullptr, nullptr, nullptr),
+              SQL_SUCCESS)
+        << application.GetError();
+    EXPECT_STREQ(reinterpret_cast<char*>(name), "s");
+    ASSERT_EQ(SQLExecute(statement), SQL_SUCCESS) << application.GetError();
+    for (int row = 1; row <= rowsToRead; ++row) {
+      ASSERT_EQ(SQLFetch(statement), SQL_SUCCESS);
+      ASSERT_EQ(application.GetText(1), std::to_string(row));
+    }
+    application.Close();
+  }
+}
+
+TEST(Query, AnEmptyResultHasColumnsAndNoRows) {
+  Application application;
+  ASSERT_EQ(application.Execute("SELECT * FROM sample.types WHERE id > 100"), SQL_SUCCESS)
+      << application.GetError();
+  SQLSMALLINT columns = 0;
+  EXPECT_EQ(SQLNumResultCols(application.statement, &columns), SQL_SUCCESS);
+  EXPECT_EQ(columns, 20);
+  EXPECT_EQ(SQLFetch(application.statement), SQL_NO_DATA);
+}
+
+TEST(Query, AChangeHappensOnce) {
+  Application application;
+  for (const char* sql : {"DROP TABLE IF EXISTS work.t", "CREATE TABLE work.t(n INTEGER)"}) {
+    ASSERT_TRUE(SQL_SUCCEEDED(application.Execute(sql))) << application.GetError();
+    application.Close();
+  }
+  ASSERT_EQ(SQLPrepare(application.statement, ToSql("INSERT INTO work.t VALUES (1)"), SQL_NTS), SQL_SUCCESS)
+      << application.GetError();
+  SQLSMALLINT columns = 0;
+  SQLNumResultCols(application.statement, &columns);  // makes some drivers run the statement to find out
+  ASSERT_TRUE(SQL_SUCCEEDED(SQLExecute(application.statement))) << application.GetError();
+  application.Close();
+  ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("INSERT INTO work.t VALUES (2)"))) << application.GetError();
+  application.Close();
+  EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM work.t"), "2");
+}
+
+TEST(Query, CanBeCancelledFromAnotherThread) {
+  const std::string endless = "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t) SELECT ";
+  Application application;
+  for (const char* columns : {"COUNT(*) FROM t", "n FROM t"}) {  // while executing, while fetching
+    SCOPED_TRACE(columns);
+    std::thread canceller([&] {
+      std::this_thread::sleep_for(100ms);
+      SQLCancel(application.statement);
+    });
+    SQLRETURN result = application.Execute(endless + columns);
+    while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
+    canceller.join();
+    EXPECT_EQ(result, SQL_ERROR);
+    EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
+    SQLFreeStmt(application.statement, SQL_CLOSE);
+    EXPECT_EQ(application.Ask("SELECT 42"), "42");
+  }
+}
+
+TEST(Query, TwoStatementsShareARowDescriptor) {
+  Application application;
+  SQLHSTMT other;
+  SQLHDESC descriptor;
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &other), SQL_SUCCESS);
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_DESC, application.connection, &descriptor), SQL_SUCCESS);
+  SQLINTEGER first = 0, second = 0;
+  for (SQLHSTMT statement : {application.statement, other}) {
+    ASSERT_EQ(SQLSetStmtAttr(statement, SQL_ATTR_APP_ROW_DESC, descriptor, 0), SQL_SUCCESS);
+    ASSERT_EQ(SQLExecDirect(statement, ToSql(Numbers(10)), SQL_NTS), SQL_SUCCESS);
+  }
+  SQLBindCol(application.statement, 1, SQL_C_SLONG, &first, 0, nullptr);
+  ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+  ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+  EXPECT_EQ(first, 2);
+  ASSERT_EQ(SQLFetch(other), SQL_SUCCESS);
+  EXPECT_EQ(first, 1);
+  SQLBindCol(other, 1, SQL_C_SLONG, &second, 0, nullptr);
+  ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+  EXPECT_EQ(second, 3);
+  EXPECT_EQ(first, 1);
+  SQLFreeHandle(SQL_HANDLE_DESC, descriptor);
+  ASSERT_EQ(SQLFetch(other), SQL_SUCCESS);  // back to the statement's own, which binds nothing
+  EXPECT_EQ(second, 3);
+  SQLFreeHandle(SQL_HANDLE_STMT, other);
+}
+
+TEST(Query, ManyThreadsShareConnections) {
+  constexpr int kConnections = 4, kThreads = 16, kRounds = 20;
+  std::vector<std::unique_ptr<Application>> applications;
+  for (int i = 0; i < kConnections; ++i) {
+    applications.push_back(std::make_unique<Application>("DSN=Drill Sample;EnableSimulatedTransactions=1"));
+    ASSERT_EQ(SQLSetConnectAttr(applications.back()->connection, SQL_ATTR_AUTOCOMMIT,
+                                SQLPOINTER(SQL_AUTOCOMMIT_OFF), 0),
+              SQL_SUCCESS)
+        << GetDiagnostic(SQL_HANDLE_DBC, applications.back()->connection);
+  }
+  std::vector<std::thread> threads;
+  std::atomic<int> rows = 0;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&, i] {
+      Application& application = *applications[i % kConnections];
+      for (int round = 0; round < kRounds; ++round) {
+        SQLHSTMT statement;
+        ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &statement), SQL_SUCCESS);
+        SQLSetCursorName(statement, ToSql("cursor" + std::to_string(i) + "_" + std::to_string(round)),
+                         SQL_NTS);
+        SQLPrepare(statement, ToSql(Numbers(10)), SQL_NTS);
+        SQLExecute(statement);
+        while (SQLFetch(statement) == SQL_SUCCESS) ++rows;  // ends early when another thread commits
+        SQLEndTran(SQL_HANDLE_DBC, application.connection, round % 2 ? SQL_COMMIT : SQL_ROLLBACK);
+        SQLFreeHandle(SQL_HANDLE_STMT, statement);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_GT(rows, 0);
+}
+
+}  // namespace
+}  // namespace Kovra
