@@ -15,10 +15,10 @@ class IQueryExecutor {
   // Runs the query, again if it ran before, and makes the first of its results current. Errors are thrown,
   // warnings posted to the statement's listener.
   virtual void Execute() = 0;
-  // Ends a running Execute or fetch soon, which then throws OperationCanceledException. Comes from any thread
-  // at any time and never waits.
+  // Ends Execute and the reading of its results soon; they then throw OperationCanceledException. Comes from
+  // any thread at any time and never waits.
   virtual void CancelExecute() = 0;
-  // Forgets a cancel that found nothing to end.
+  // Forgets that, before the next execution.
   virtual void ClearCancel() = 0;
 
   // The results of the last execution; before the first one, what preparing has learnt of them.

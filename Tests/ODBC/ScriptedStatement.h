@@ -70,7 +70,8 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       return m_columns;
     }
     bool Move() override {
-      if (m_row == m_count && m_executor.Says("wait")) m_executor.WaitForCancel();
+      if (m_executor.m_isCanceled || (m_row == m_count && m_executor.Says("wait")))
+        m_executor.WaitForCancel();
       return m_row < m_count && ++m_row;
     }
     void RetrieveData(std::uint16_t, SqlData& target) override {
@@ -116,7 +117,8 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   void WaitForCancel() {
     std::unique_lock lock(m_lock);
     ++s_waiting;
-    const bool isCanceled = m_canceled.wait_for(lock, std::chrono::seconds(20), [&] { return m_isCanceled; });
+    const bool isCanceled =
+        m_canceled.wait_for(lock, std::chrono::seconds(20), [&] { return m_isCanceled.load(); });
     --s_waiting;
     throw DSI::OperationCanceledException(COMPONENT_DSI,
                                           isCanceled ? u"FuncNotSupported" : u"Nobody cancels");
@@ -126,7 +128,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   DSI::DSIResults m_results;
   std::mutex m_lock;
   std::condition_variable m_canceled;
-  bool m_isCanceled = false;
+  std::atomic<bool> m_isCanceled = false;
 };
 
 class ScriptedStatement : public DSI::DSIStatement {

@@ -466,10 +466,26 @@ TEST_F(Cancelling, EndsWhatRuns) {
   EXPECT_EQ(ExecDirect("1 rows wait"), SQL_SUCCESS);
   EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
   EXPECT_EQ(CancelWhile([&] { return SQLFetch(m_statement); }, isWaiting), "HY008");
-  EXPECT_EQ(CancelWhile([&] { return SQLFetch(m_statement); }, isWaiting), "HY008");
+  EXPECT_EQ(Answer(SQLFetch(m_statement)), "HY008") << "the rows are gone";
   EXPECT_EQ(Close(), SQL_SUCCESS);
   EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
   EXPECT_EQ(Read(), "n: 1 2 3");
+}
+
+// One fetch takes no time, so the cancel hits a call that succeeds.
+TEST_F(Cancelling, EndsAllFetching) {
+  EXPECT_EQ(ExecDirect("1000000000000 rows"), SQL_SUCCESS);
+  std::atomic<bool> isRunning = true;
+  std::thread other([&] {
+    while (isRunning) SQLCancel(m_statement);
+  });
+  SQLRETURN result;
+  while ((result = SQLFetch(m_statement)) == SQL_SUCCESS) continue;
+  isRunning = false;
+  other.join();
+  EXPECT_EQ(result, SQL_ERROR);
+  EXPECT_EQ(Close(), SQL_SUCCESS);
+  EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
 }
 
 // The other statement keeps the connection busy, so this one hasn't even begun.

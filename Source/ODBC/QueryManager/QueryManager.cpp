@@ -55,11 +55,6 @@ void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {
   m_rowsetSize = rowsetSize;
 }
 
-void QueryManager::CancelExecution() {
-  m_executor->CancelExecute();
-  m_isCanceled = true;  // only now, so that ClearCancel always comes after the cancel that it forgets
-}
-
 void QueryManager::CloseCursor() noexcept {
   m_cursor.reset();
   m_executor->NotifyCursorClosed();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 
 #include "DSI/IDataEngine.h"
@@ -38,12 +37,10 @@ class QueryManager {
   // The application is through with the results.
   void CloseCursor() noexcept;
 
-  // Ends what runs. Comes from any thread at any time and never waits.
-  void CancelExecution();
-  // Forgets a cancel that found nothing to end.
-  void ClearCancel() {
-    if (m_isCanceled && m_isCanceled.exchange(false)) m_executor->ClearCancel();
-  }
+  // Ends the execution and the reading of its results, until ClearCancel. Comes from any thread at any time
+  // and never waits.
+  void CancelExecution() { m_executor->CancelExecute(); }
+  void ClearCancel() { m_executor->ClearCancel(); }
 
  private:
   void SetRowsetSize(SQLULEN rowsetSize);
@@ -55,7 +52,6 @@ class QueryManager {
   std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
   std::unique_ptr<ForwardOnlyCursor> m_cursor;
   SQLULEN m_rowsetSize;  // as the data source knows it
-  std::atomic<bool> m_isCanceled = false;
 };
 
 }  // namespace Kovra::ODBC

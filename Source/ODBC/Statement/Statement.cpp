@@ -87,18 +87,7 @@ template <class Body>
 SQLRETURN Statement::RunCancelable(const StatementFunction& function, Body&& body) {
   const CancelableCall call(*this);
   return RunInState(function, [&] {
-    if (m_query) m_query->ClearCancel();
     CheckNotCanceled();
-    return body();
-  });
-}
-
-template <class Body>
-SQLRETURN Statement::RunFetch(const StatementFunction& function, Body&& body) {
-  return RunInState(function, [&] {
-    // A request that came before this function could begin was meant for another.
-    if (m_isCancelRequested) m_isCancelRequested = false;
-    m_query->ClearCancel();
     return body();
   });
 }
@@ -207,7 +196,8 @@ SQLRETURN Statement::SQLExecute() {
 
 SQLRETURN Statement::Execute() {
   try {
-    CheckNotCanceled();
+    m_query->ClearCancel();
+    CheckNotCanceled();  // a cancel that this can't see yet reaches the query
     m_query->Execute();
     // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
     const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
@@ -338,11 +328,11 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 // Rows
 
 SQLRETURN Statement::SQLFetch() {
-  return RunFetch(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
+  return RunInState(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }
 
 SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
-  return RunFetch(kFetchScroll, [&] { return Fetch(orientation); });
+  return RunInState(kFetchScroll, [&] { return Fetch(orientation); });
 }
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
@@ -354,7 +344,7 @@ SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
 
 SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN* rowCount,
                                       SQLUSMALLINT* rowStatus) {
-  return RunFetch(kExtendedFetch, [&] {
+  return RunInState(kExtendedFetch, [&] {
     const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
     const SQLRETURN result =
         m_query->Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
@@ -365,7 +355,7 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
 
 SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                                 SQLLEN* lengthOrIndicator) {
-  return RunFetch(kGetData, [&] {
+  return RunInState(kGetData, [&] {
     return m_query->GetCursor()->GetData(column, type, value, capacity, lengthOrIndicator, *m_ard);
   });
 }

@@ -109,8 +109,6 @@ class Statement : public HandleObject, public TaskHost {
   template <class Body>
   SQLRETURN RunCancelable(const StatementFunction& function, Body&& body);
   template <class Body>
-  SQLRETURN RunFetch(const StatementFunction& function, Body&& body);
-  template <class Body>
   SQLRETURN RunInTransaction(const StatementFunction& function, Body&& body);
   void CheckAllowed(const StatementFunction& function);
   void CheckNotCanceled() const;
