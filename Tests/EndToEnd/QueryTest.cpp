@@ -241,7 +241,7 @@ TEST(Query, ManyThreadsShareConnections) {
   constexpr int kConnections = 4, kThreads = 16, kRounds = 20;
   std::vector<std::unique_ptr<Application>> applications;
   for (int i = 0; i < kConnections; ++i) {
-    applications.push_back(std::make_unique<Application>("DSN=Drill Sample;EnableSimulatedTransactions=1"));
+    applications.push_back(std::make_unique<Application>("DSN=Drill Sample;AdvancedProperties={EnableSimulatedTransactions=1}"));
     ASSERT_EQ(SQLSetConnectAttr(applications.back()->connection, SQL_ATTR_AUTOCOMMIT,
                                 SQLPOINTER(SQL_AUTOCOMMIT_OFF), 0),
               SQL_SUCCESS)

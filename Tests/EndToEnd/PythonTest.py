@@ -1,0 +1,31 @@
+# What pyodbc makes of the sample data: every column has the Python type that its users expect.
+import datetime
+import decimal
+import unittest
+
+import pyodbc
+
+
+class PythonTest(unittest.TestCase):
+    def test_every_type(self):
+        # pyodbc knows no intervals.
+        connection = pyodbc.connect("DSN=Drill Sample;CastIntervalToVarchar=1")
+        rows = connection.execute("SELECT * FROM sample.types ORDER BY id").fetchall()
+        self.assertEqual(
+            list(rows[0]),
+            [1, True, 1, 2, 3, 4, 1.5, 2.25, decimal.Decimal("12.5"), datetime.date(2024, 2, 29),
+             datetime.time(10, 20, 30, 500000), datetime.datetime(2024, 2, 29, 10, 20, 30, 500000),
+             rows[0].a_time_tz, rows[0].a_timestamp_tz,  # shown in local time
+             "1-2", "3 10:20:30.500", "1-2-3 10:20:30.500", "plain text", "Grüße, 世界 🌍", b"\x00\x01\x7f\x80\xff"])
+        self.assertIs(type(rows[0].a_boolean), bool)
+        self.assertIs(type(rows[0].a_decimal), decimal.Decimal)
+        self.assertEqual(rows[2].a_bigint, 2**63 - 1)
+        self.assertEqual(list(rows[3])[1:], [None] * 19)
+
+    def test_errors_say_why(self):
+        with self.assertRaisesRegex(pyodbc.Error, "no such column: nonsense"):
+            pyodbc.connect("DSN=Drill Sample").execute("SELECT nonsense")
+
+
+if __name__ == "__main__":
+    unittest.main()
