@@ -269,7 +269,7 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
         if (m_state >= StatementState::S4) CloseResults();
     }
   } catch (...) {
-    PostCurrentException("EndTransaction");
+    PostCurrentException(kEndTransaction.name);
   }
 }
 

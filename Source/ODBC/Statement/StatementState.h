@@ -68,7 +68,7 @@ inline constexpr StatementFunction
     kSetPos{"SQLSetPos",                        {kSequence, kSequence, kSequence, kCursor,   kCursor,   kRuns,     kRuns}};
 
 // These run in every state.
-inline constexpr StatementFunction kBindCol{"SQLBindCol"}, kCancel{"SQLCancel"}, kFreeStmt{"SQLFreeStmt"},
+inline constexpr StatementFunction kBindCol{"SQLBindCol"}, kCancel{"SQLCancel"}, kEndTransaction{"EndTransaction"}, kFreeStmt{"SQLFreeStmt"},
     kGetCursorName{"SQLGetCursorName"}, kGetStmtAttr{"SQLGetStmtAttr"}, kSetStmtAttr{"SQLSetStmtAttr"};
 // clang-format on
 
