@@ -283,6 +283,36 @@ TEST_F(CursorTest, ArraysOfFixedTypesNeedNoBufferLength) {
   EXPECT_EQ(numbers[0] * 10 + numbers[1], 12);
 }
 
+TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
+  const SQL_TIMESTAMP_STRUCT time{2024, 12, 31, 23, 59, 59, 123'456'789};
+  const std::pair<SQLSMALLINT, std::string> values[] = {{SQL_BIGINT, BytesOf(-1234567890123L)},
+                                                        {SQL_DOUBLE, BytesOf(-1.0 / 3)},
+                                                        {SQL_TYPE_TIMESTAMP, BytesOf(time)},
+                                                        {SQL_GUID, std::string(17, '\1')},
+                                                        {SQL_VARCHAR, "-12345.678"},
+                                                        {SQL_WVARCHAR, "2024-12-31"},
+                                                        {SQL_VARBINARY, std::string(30, '\7')}};
+  for (const auto& [sqlType, value] : values) {
+    for (SQLSMALLINT cType = -30; cType < 120; ++cType) {
+      const SqlCTypeRow* const type = FindCType(cType);
+      for (std::size_t capacity = 0; type && cType != SQL_C_DEFAULT && capacity < 35; ++capacity) {
+        Table table({{sqlType, {value}}});
+        const auto cursor = Open(table);
+        const std::size_t size = type->size ? type->size : capacity;
+        std::string bound(size + 8, kUntouched), read = bound;
+        SQLLEN length = 0;
+        const auto fetch = [&] { (void)cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr); };
+        m_ard->Bind(1, cType, bound.data(), SQLLEN(capacity), &length);
+        if (StateOf(fetch) == "07006") break;  // no such conversion
+        StateOf([&] { (void)cursor->GetData(1, cType, read.data(), SQLLEN(capacity), &length, *m_ard); });
+        EXPECT_EQ(bound.substr(size) + read.substr(size), std::string(16, kUntouched))
+            << sqlType << " as " << cType << " into " << capacity << " bytes";
+        m_diagnostics->Clear();
+      }
+    }
+  }
+}
+
 TEST_F(CursorTest, RowLimitEndsTheResult) {
   m_statement->SetProperty(DSI::DSI_STMT_MAX_ROWS, AttributeData(std::uint64_t{5}));
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}});
