@@ -198,9 +198,10 @@ void kovra_wstring::GetNextToken(kovra_wstring& token, std::int64_t& position,
       position = -1;
       break;
     }
-    text += GetView().substr(position, end - position);
+    const std::u16string_view piece = GetView().substr(position, end - position);
+    text += piece;
     // Only the first backslash counts: in x\y\,z the comma separates.
-    const bool isEscaped = static_cast<std::int64_t>(m_text.find(u'\\', position)) == end - 1;
+    const bool isEscaped = !piece.empty() && piece.find(u'\\') == piece.size() - 1;
     position = end + separator.GetLength();
     if (!isEscaped) break;
     text += separator[0];

@@ -125,6 +125,7 @@ TEST(WStringTest, CutsTokens) {
       {u"a\\,b,c", {u"a\\,b", u"c"}},
       {u"x\\y\\,z", {u"x\\y\\", u"z"}},  // only the first backslash counts
       {u"a,,b", {u"a", u"", u"b"}},
+      {u",a", {u"", u"a"}},
       {u"a,", {u"a"}},
       {u"a\\,", {u"a\\,"}},
       {u"", {}},
