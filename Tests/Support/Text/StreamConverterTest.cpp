@@ -10,7 +10,7 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr EncodingType kSjis{18}, kIso2022Jp{24};
+constexpr EncodingType kSjis{18}, kIso2022Kr{22}, kIso2022Jp{24};
 
 // Passes a text on in pieces of one size into buffers of another, as an application that asks for a long
 // value, and joins the buffers.
@@ -79,6 +79,11 @@ TEST(StreamConverterTest, JoinsWhereverPiecesAndBuffersEnd) {
       }
     }
   }
+}
+
+TEST(StreamConverterTest, WritesWhatBeginsAnEncodingOnce) {
+  const auto converter = StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, kIso2022Kr, false);
+  EXPECT_EQ(Stream(*converter, "", 1, 1), "\x1B$)C");
 }
 
 TEST(StreamConverterTest, SplitsNoCharacterBeforeATerminator) {

@@ -219,11 +219,12 @@ class IcuStreamConverter final : public StreamConverter {
     ucnv_reset(m_encoder.get());
     m_decoded = {};
     m_character.Clear();
+    m_isFlushed = false;
   }
 
  private:
   TranscodeResult Step(SourceBytes& source, TargetBytes& target, bool isFinal) override {
-    for (bool isFlushed = false;;) {
+    for (;;) {
       if (m_character.GetSize() > target.GetSize()) return TranscodeResult::TargetFull;
       m_character.MoveTo(target);
 
@@ -234,9 +235,10 @@ class IcuStreamConverter final : public StreamConverter {
         TargetBytes pivot{start, start + sizeof m_pivot};
         Decode(m_decoder.get(), source, pivot, false);
         m_decoded = {start, pivot.next};
-      } else if (isFinal && !isFlushed) {
+        m_isFlushed = false;
+      } else if (isFinal && !m_isFlushed) {
         EncodeCharacter(m_decoded, true);  // what ends the text in encodings with escape sequences
-        isFlushed = true;
+        m_isFlushed = true;
       } else {
         return TranscodeResult::Done;
       }
@@ -270,6 +272,7 @@ class IcuStreamConverter final : public StreamConverter {
   char16_t m_pivot[1024];
   SourceBytes m_decoded{};  // the part of the pivot that isn't encoded yet
   HeldBytes<kMaxCharacter> m_character;
+  bool m_isFlushed = false;  // the end is written, though it may still wait in m_character
 };
 
 std::atomic<bool> g_useOptimized = true;
