@@ -1,5 +1,7 @@
 #include "Support/PlatformAbstraction/FileHandler.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "Support/Exceptions/SupportExceptions.h"
@@ -34,9 +36,11 @@ void FileHandler::RollOver() {
   // Another process that writes to the same log may have been here first.
   if (m_file->HasName()) {
     m_file->Close();
-    FileSystemUtils::RemoveFile(GetFileName(m_maximumCount - 1));
-    for (std::uint32_t number = m_maximumCount - 1; number > 0; --number)
-      FileSystemUtils::RenameFile(GetFileName(number - 1), GetFileName(number));
+    // Up to the first number that is free: the maximum may be in the millions.
+    std::uint32_t last = 0;
+    while (last < m_maximumCount - 1 && access(GetFileName(last).c_str(), F_OK) == 0) ++last;
+    if (last == m_maximumCount - 1) FileSystemUtils::RemoveFile(GetFileName(last));
+    for (; last > 0; --last) FileSystemUtils::RenameFile(GetFileName(last - 1), GetFileName(last));
   }
   Open();
 }

@@ -135,8 +135,10 @@ TEST_F(FileTest, LogRollsOver) {
 
 TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
   constexpr int kThreads = 8, kLines = 2'000;
+  constexpr std::uint32_t kAnyCount = 4'294'967'295;  // which must not make rolling over any slower
   // Two handlers stand for two processes that write to one file.
-  FileHandler logs[] = {{m_folder.GetPath("x.log"), 4'000, 1'000}, {m_folder.GetPath("x.log"), 4'000, 1'000}};
+  FileHandler logs[] = {{m_folder.GetPath("x.log"), 4'000, kAnyCount},
+                        {m_folder.GetPath("x.log"), 4'000, kAnyCount}};
   std::vector<std::thread> threads;
   for (int thread = 0; thread < kThreads; ++thread)
     threads.emplace_back([&, thread] {
