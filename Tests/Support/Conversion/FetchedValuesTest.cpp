@@ -14,6 +14,8 @@
 namespace Kovra::Support {
 namespace {
 
+using namespace std::string_literals;
+
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
@@ -199,6 +201,8 @@ TEST(FetchedValuesTest, DatesAndTimes) {
   EXPECT_EQ(Fetch(SQL_TYPE_TIMESTAMP, timestamp, SQL_C_TYPE_DATE), "2024-2-29 01S07");
   EXPECT_EQ(Fetch(SQL_TYPE_TIMESTAMP, timestamp, SQL_C_TYPE_TIMESTAMP, {.columnPrecision = 1}),
             "2024-2-29 10:20:30 100000000 01S07");
+  EXPECT_EQ(Fetch(SQL_VARCHAR, "2024-02-29 12:34:56.123456789", SQL_C_TYPE_TIMESTAMP, {.precision = 32000}),
+            "2024-2-29 12:34:56 123456789");
   const std::string today = Fetch(SQL_VARCHAR, "12:34:56", SQL_C_TYPE_TIMESTAMP);
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{12, 34, 56, 0}, SQL_C_TYPE_TIMESTAMP), today);
 }
@@ -312,6 +316,8 @@ TEST(FetchedValuesTest, TextAsText) {
   EXPECT_EQ(Fetch(SQL_VARCHAR, "abc", SQL_C_CHAR, {.capacity = 0}), "none (3) 01004");
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 8}), umlauts);
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 7}), "\u00e4\u00f6 (6) 01004");
+  // The last byte is half a character.
+  EXPECT_EQ(Fetch(SQL_WVARCHAR, "a\0b"s, SQL_C_WCHAR, {.encoding = EncodingType::Utf16LE}), "a");
   // The length is that of all the text, however long.
   std::string text;
   for (int i = 0; i < 600; ++i) text += "\u00e4";
@@ -363,7 +369,6 @@ TEST(FetchedValuesTest, TextAsNumbers) {
   }
   EXPECT_EQ(Fetch(SQL_VARCHAR, std::string(135, '7'), SQL_C_NUMERIC), "22003");
 
-  using namespace std::string_literals;
   EXPECT_EQ(Fetch(SQL_WVARCHAR, "1\0002\0"s, SQL_C_SLONG, {.encoding = EncodingType::Utf16LE}), "12");
   EXPECT_EQ(Fetch(SQL_WVARCHAR, "\0001\0002"s, SQL_C_SLONG, {.encoding = EncodingType::Utf16BE}), "12");
   EXPECT_EQ(Fetch(SQL_WVARCHAR, "1\1"s, SQL_C_SLONG, {.encoding = EncodingType::Utf16LE}), "22018");

@@ -10,15 +10,15 @@
 namespace Kovra::Support {
 
 CharacterFunctor::CharacterFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
-    : m_sourceEncoding(source.GetEncoding()), m_targetEncoding(target.GetEncoding()) {
-  if (m_sourceEncoding != m_targetEncoding)
-    m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_targetEncoding, true);
+    : m_unitSize(EncodingTraits::GetCodeUnitSize(target.GetEncoding())) {
+  if (source.GetEncoding() != target.GetEncoding())
+    m_converter =
+        StreamConverterFactory::CreateStreamConverter(source.GetEncoding(), target.GetEncoding(), true);
 }
 
 Report CharacterFunctor::operator()(const void* source, std::int64_t length, Room target,
                                     std::int64_t& fullLength) {
-  fullLength = length;
-  if (!m_converter) return Copy(source, static_cast<std::size_t>(length), target);
+  if (!m_converter) return Copy(source, static_cast<std::size_t>(length), target, fullLength);
 
   m_converter->Reset();
   m_converter->SetSource(source, length);
@@ -27,8 +27,7 @@ Report CharacterFunctor::operator()(const void* source, std::int64_t length, Roo
   if (target.data != nullptr) {
     m_converter->SetTarget(target.data, target.capacity);
     fullLength = m_converter->Convert(true);
-    isWhole = !m_converter->HasPendingInput() &&
-              target.capacity >= EncodingTraits::GetCodeUnitSize(m_targetEncoding);
+    isWhole = !m_converter->HasPendingInput() && target.capacity >= m_unitSize;
   }
   // What is left is only measured.
   while (m_converter->HasPendingInput()) {
@@ -39,15 +38,18 @@ Report CharacterFunctor::operator()(const void* source, std::int64_t length, Roo
   return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
 }
 
-Report CharacterFunctor::Copy(const void* source, std::size_t length, Room target) const {
+Report CharacterFunctor::Copy(const void* source, std::size_t length, Room target,
+                              std::int64_t& fullLength) const {
+  // Half a code unit is no text, and would put the terminator aslant.
+  const std::size_t wholeUnits = ~(m_unitSize - 1);
+  length &= wholeUnits;
+  fullLength = static_cast<std::int64_t>(length);
   if (target.data == nullptr) return {};
-  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(m_targetEncoding);
-  const std::size_t units = target.capacity / unitSize;
-  if (units == 0) return MAKE_STRING_RIGHT_TRUNCATION();
+  const std::size_t room = target.capacity & wholeUnits;
+  if (room == 0) return MAKE_STRING_RIGHT_TRUNCATION();
 
-  const std::size_t room = (units - 1) * unitSize;
-  const std::size_t written = std::min(length, room);
-  std::memset(std::copy_n(static_cast<const std::byte*>(source), written, target.data), 0, unitSize);
+  const std::size_t written = std::min(length, room - m_unitSize);
+  std::memset(std::copy_n(static_cast<const std::byte*>(source), written, target.data), 0, m_unitSize);
   return written < length ? MAKE_STRING_RIGHT_TRUNCATION() : Report();
 }
 

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "Support/EncodingType.h"
 #include "Support/OwningPtr.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
@@ -22,10 +21,9 @@ class CharacterFunctor {
   Report operator()(const void* source, std::int64_t length, Room target, std::int64_t& fullLength);
 
  private:
-  Report Copy(const void* source, std::size_t length, Room target) const;
+  Report Copy(const void* source, std::size_t length, Room target, std::int64_t& fullLength) const;
 
-  EncodingType m_sourceEncoding;
-  EncodingType m_targetEncoding;
+  std::size_t m_unitSize;                   // of the target's code units
   OwningPtr<IStreamConverter> m_converter;  // none when the encodings are the same
 };
 

@@ -34,7 +34,8 @@ SqlToCFormat::SqlToCFormat(const SqlTypeMetadata& source, const SqlCTypeMetadata
     : sourceEncoding(source.GetEncoding()),
       targetEncoding(target.GetEncoding()),
       sourcePrecision(ClampFractionDigits(source.GetPrecision())),
-      targetPrecision(target.GetPrecision()),
+      targetPrecision(target.IsTimeOrTimestampType() ? ClampFractionDigits(target.GetPrecision())
+                                                     : target.GetPrecision()),
       targetScale(target.GetScale()),
       sourceInterval(GetIntervalFormat(source, source.GetConciseType())),
       targetInterval(GetIntervalFormat(target, target.GetCType())) {
