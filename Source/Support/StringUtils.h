@@ -1,14 +1,33 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
-// What std::string doesn't offer. White space is ASCII white space, whatever the locale.
+// What std::string doesn't offer. White space and letters are ASCII's, whatever the locale.
 namespace Kovra::Support::StringUtils {
 
-void TrimLeft(std::string& text);
-void TrimRight(std::string& text);
+constexpr std::string_view TrimLeft(std::string_view text, std::string_view blanks = " \t\n\v\f\r") {
+  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+  return text;
+}
+constexpr std::string_view TrimRight(std::string_view text, std::string_view blanks = " \t\n\v\f\r") {
+  return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+constexpr std::string_view Trim(std::string_view text, std::string_view blanks = " \t\n\v\f\r") {
+  return TrimLeft(TrimRight(text, blanks), blanks);
+}
+
+constexpr char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+inline std::string ToLower(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower) c = ToLower(c);
+  return lower;
+}
+constexpr bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, [](char x, char y) { return ToLower(x) == ToLower(y); });
+}
 
 // Goes on behind what it inserted, so `to` may contain `from`. Also for UTF-16.
 template <class Char>
@@ -24,7 +43,5 @@ void ReplaceAll(std::basic_string<Char>& text, std::type_identity_t<std::basic_s
   }
   text = result.append(text, start);
 }
-
-void ToUpper(std::string& text);  // ASCII letters
 
 }  // namespace Kovra::Support::StringUtils

@@ -51,10 +51,9 @@ static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
 // Programs that can't deal with asynchronous calls, though they ask for them.
 bool IsHostWithoutAsync() {
-  static constexpr std::string_view kHosts[] = {"QV.EXE",      "QLIKSENSE.EXE", "QLIKSENSEBROWSER.EXE",
-                                                "MSQRY32.EXE", "MSQUERY32.EXE", "QVCONNECT32.EXE"};
-  std::string path = Support::Platform::GetApplicationPath();
-  Support::StringUtils::ToUpper(path);
+  static constexpr std::string_view kHosts[] = {"qv.exe",      "qliksense.exe", "qliksensebrowser.exe",
+                                                "msqry32.exe", "msquery32.exe", "qvconnect32.exe"};
+  const std::string path = Support::StringUtils::ToLower(Support::Platform::GetApplicationPath());
   return std::ranges::any_of(kHosts, [&](std::string_view host) { return path.ends_with(host); });
 }
 

@@ -21,12 +21,12 @@ DSILog::DSILog()
       m_namespaceFilter(KovraSettingReader::GetLogNamespace()),
       m_locale(KovraSettingReader::GetDriverLocale()) {}
 
-LogLevel DSILog::ParseLogLevel(std::string text) {
-  static constexpr std::array<std::string_view, 7> kNames = {"OFF",  "FATAL", "ERROR", "WARNING",
-                                                             "INFO", "DEBUG", "TRACE"};
+LogLevel DSILog::ParseLogLevel(const std::string& text) {
+  static constexpr std::array<std::string_view, 7> kNames = {"off",  "fatal", "error", "warning",
+                                                             "info", "debug", "trace"};
   if (text.empty()) return LogLevel::Off;  // as usual, and without the cost of an exception
-  Support::StringUtils::ToUpper(text);
-  const std::string_view name = std::string_view(text).substr(text.starts_with("LOG_") ? 4 : 0);
+  const std::string lower = Support::StringUtils::ToLower(text);
+  const std::string_view name = std::string_view(lower).substr(lower.starts_with("log_") ? 4 : 0);
   if (const auto found = std::ranges::find(kNames, name); found != kNames.end())
     return static_cast<LogLevel>(found - kNames.begin());
   try {

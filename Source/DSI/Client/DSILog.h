@@ -17,7 +17,7 @@ class DSILog : public Support::ILogger {
                     const Support::ErrorException& exception) override;
 
   // Understands a name or a digit, also behind "LOG_"; for everything else logging is off.
-  static Support::LogLevel ParseLogLevel(std::string text);
+  static Support::LogLevel ParseLogLevel(const std::string& text);
 
  protected:
   void Write(Support::LogLevel level, const char* nameSpace, const char* className, const char* functionName,

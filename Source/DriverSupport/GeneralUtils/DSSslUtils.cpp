@@ -7,8 +7,6 @@
 
 namespace Kovra::DriverSupport::DSSslUtils {
 
-namespace StringUtils = Support::StringUtils;
-
 namespace {
 
 struct VersionName {
@@ -34,12 +32,9 @@ std::string TlsVersionToString(TlsVersion version) {
 }
 
 void ParseTlsVersion(const std::string& text, TlsVersion& version) {
-  std::string name = text;
-  StringUtils::TrimLeft(name);
-  StringUtils::TrimRight(name);
-  StringUtils::ToUpper(name);
+  const std::string_view name = Support::StringUtils::Trim(text);
   for (const VersionName& row : kVersionNames) {
-    if (name == row.name || name == row.number) version = row.version;
+    if (Support::StringUtils::EqualsIgnoringCase(name, row.name) || name == row.number) version = row.version;
   }
 }
 

@@ -1,6 +1,5 @@
 #include "DriverSupport/Product/DSProductHelper.h"
 
-#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -45,9 +44,7 @@ class DefinitionReader : public Support::XmlReader {
   void AddText(std::string_view text) override { m_value += text; }
   void EndElement() override {
     if (m_key.empty()) return;  // the end of an element with children
-    StringUtils::TrimLeft(m_value);
-    StringUtils::TrimRight(m_value);
-    m_settings[std::exchange(m_key, {})] = m_value;
+    m_settings[std::exchange(m_key, {})] = StringUtils::Trim(m_value);
   }
 
   Settings m_settings;
@@ -67,18 +64,12 @@ struct Product {
   }
 };
 
-std::string Lower(std::string text) {
-  std::ranges::transform(text, text.begin(),
-                         [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; });
-  return text;
-}
-
 // "Kovra" with "Kovra Halvo ODBC Driver" gives "kovra.halvoodbc.ini".
 std::string GetIniFileName(const std::string& vendor, const std::string& driver) {
-  std::string name = '.' + Lower(driver) + ".ini";
-  for (const std::string& word : {Lower(vendor), std::string("driver")})
+  std::string name = '.' + StringUtils::ToLower(driver) + ".ini";
+  for (const std::string& word : {StringUtils::ToLower(vendor), std::string("driver")})
     StringUtils::ReplaceAll(name, word, "");
-  name = Lower(vendor) + name;
+  name = StringUtils::ToLower(vendor) + name;
   std::erase(name, ' ');
   return name;
 }
@@ -90,7 +81,7 @@ ProductInfo GetProductInfo() {
 }
 
 std::string GetSanitizedDriverName() {
-  std::string name = Lower(DSProductHelper::GetDriverName());
+  std::string name = StringUtils::ToLower(DSProductHelper::GetDriverName());
   std::erase_if(name, [](char c) { return std::strchr("#%&{}\\<>*?/$!'\":@+`|= \v\n\t\r\f", c) != nullptr; });
   return name;
 }

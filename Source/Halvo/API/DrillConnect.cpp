@@ -111,7 +111,7 @@ constexpr TlsFailure kTlsFailures[] = {
 
 // Throws a text of our own for the TLS failures that the library numbers: "[30028] ...".
 void StandardizeSSLError(std::string text, const HVConnectionSettings& settings, Support::ILogger& log) {
-  Support::StringUtils::TrimLeft(text);
+  text = Support::StringUtils::TrimLeft(text);
   const std::size_t end = text.find(']');
   if (!text.starts_with('[') || end == text.npos) return;
   std::int32_t code = 0;

@@ -37,9 +37,7 @@ void ParseServerVersion(const std::string& text, ServerIdentity& server) {
 }  // namespace
 
 bool ServerIdentity::IsDremio() const {
-  std::string upper = name;
-  Support::StringUtils::ToUpper(upper);
-  return upper.find("DREMIO") != upper.npos;
+  return Support::StringUtils::ToLower(name).find("dremio") != name.npos;
 }
 
 HalvoClient::HalvoClient(Support::ILogger& log, const HVConnectionSettings& settings)

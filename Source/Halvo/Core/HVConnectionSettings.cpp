@@ -96,20 +96,14 @@ void Read(std::span<const Row> rows, const DSIConnSettingRequestMap& values, Set
 }
 
 DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
-  const auto trim = [](std::string_view part) {
-    std::string trimmed(part);
-    Support::StringUtils::TrimLeft(trimmed);
-    Support::StringUtils::TrimRight(trimmed);
-    return trimmed;
-  };
   DSIConnSettingRequestMap values;
   for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
     end = std::min(text.find(';', begin), text.size());
     const std::string_view property = text.substr(begin, end - begin);
     const std::size_t equals = property.find('=');
     if (equals == property.npos) continue;
-    values.try_emplace(Support::Utf8ToWString(trim(property.substr(0, equals))),
-                       Support::Utf8ToWString(trim(property.substr(equals + 1))));
+    values.try_emplace(Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals))),
+                       Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
   }
   return values;
 }

@@ -6,24 +6,19 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/File.h"
 #include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
 
 namespace {
 
-constexpr std::string_view kBlanks = " \t\n\v\f\r";
+using StringUtils::Trim;
 
-std::string_view Trim(std::string_view text) {
-  const std::size_t first = text.find_first_not_of(kBlanks);
-  if (first == text.npos) return {};
-  return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
-}
-
-bool IsSecret(const kovra_wstring& key) {
-  const kovra_wstring name = kovra_wstring(key).ToUpper(LocaleMode::US);
-  for (const char16_t* word : {u"PWD", u"PASSWORD", u"TOKEN", u"SECRET"})
-    if (name.Find(word) >= 0) return true;
+bool IsSecret(std::string_view key) {
+  const std::string name = StringUtils::ToLower(key);
+  for (const char* word : {"pwd", "password", "token", "secret"})
+    if (name.find(word) != name.npos) return true;
   return false;
 }
 
@@ -66,9 +61,9 @@ IniSection ReadIniSection(const std::string& path, const std::string& sectionNam
     if (!value)
       KOVRA_THROW(ProductException(u"IniParseError", {Utf8ToWString(path), std::to_string(number)}));
     if (!isInside) continue;
-    const kovra_wstring key = Utf8ToWString(Trim(line.substr(0, equals)));
-    section.settings.insert_or_assign(key, Utf8ToWString(*value));
-    KOVRA_TRACE(3, "Key=\"%s\" Value=\"%s\"", key.GetAsUtf8().c_str(),
+    const std::string key(Trim(line.substr(0, equals)));
+    section.settings.insert_or_assign(Utf8ToWString(key), Utf8ToWString(*value));
+    KOVRA_TRACE(3, "Key=\"%s\" Value=\"%s\"", key.c_str(),
                 IsSecret(key) ? "***" : std::string(*value).c_str());
   }
   return section;

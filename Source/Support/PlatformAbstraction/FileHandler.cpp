@@ -7,6 +7,7 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
 #include "Support/PlatformAbstraction/FileSystemUtils.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
@@ -65,7 +66,7 @@ std::uint32_t ConvertSizeStringToUInt32OrDefault(const std::string& text, std::u
   constexpr double kLargest = 0xFFFFFFFF;
   std::string_view number = text;
   const auto takeLast = [&number](std::string_view letters) {
-    number = number.substr(0, number.find_last_not_of(" \t\n\v\f\r") + 1);
+    number = StringUtils::TrimRight(number);
     if (number.empty() || letters.find(number.back()) == letters.npos) return false;
     number.remove_suffix(1);
     return true;

@@ -1,10 +1,10 @@
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
-#include <algorithm>
 #include <charconv>
 #include <string>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
@@ -28,8 +28,7 @@ void WriteHex(std::array<char, 36>& text, std::size_t at, T value) {
 }
 
 bool Parse(std::string_view text, TDWGuid& out) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  text = text.substr(0, text.find_last_not_of(' ') + 1);
+  text = StringUtils::Trim(text, " ");
   if (text.starts_with('{')) {
     if (!text.ends_with('}')) return false;
     text = text.substr(1, text.size() - 2);

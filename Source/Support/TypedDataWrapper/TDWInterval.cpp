@@ -4,6 +4,7 @@
 #include <string>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/LargeInteger.h"
 
@@ -60,7 +61,7 @@ bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, Suppor
 }
 
 bool ParseIntervalSign(std::string_view& text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  text = StringUtils::TrimLeft(text, " ");
   const bool isNegative = text.starts_with('-');
   if (isNegative || text.starts_with('+')) text.remove_prefix(1);
   return !isNegative;

@@ -146,22 +146,13 @@ TEST(WStringTest, CutsTokens) {
 }
 
 TEST(StringUtilsTest, TrimsAndReplaces) {
-  std::string text = "\v a b\r\n";
-  StringUtils::TrimLeft(text);
-  StringUtils::TrimRight(text);
-  EXPECT_EQ(text, "a b");
-  text = " \t";
-  StringUtils::TrimLeft(text);
-  EXPECT_EQ(text, "");
-  StringUtils::TrimRight(text);
-  EXPECT_EQ(text, "");
+  EXPECT_EQ(StringUtils::Trim("\v a b\r\n"), "a b");
+  EXPECT_EQ(StringUtils::Trim(" \t"), "");
 
-  text = "aa";
+  std::string text = "aa";
   StringUtils::ReplaceAll(text, "a", "ab");
   EXPECT_EQ(text, "abab");
-  text = "aäz";
-  StringUtils::ToUpper(text);
-  EXPECT_EQ(text, "AäZ");
+  EXPECT_EQ(StringUtils::ToLower("A\u00C4Z"), "a\u00C4z");
 }
 
 }  // namespace

@@ -2,11 +2,11 @@
 
 #include <unicode/ucnv.h>
 
-#include <algorithm>
 #include <string_view>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support::ICUUtils {
@@ -22,12 +22,8 @@ constexpr struct {
     {"IBM-1363", 112},     {"WINDOWS-936", 113},  {"WINDOWS-950", 115},
 };
 
-bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-  const auto fold = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; };
-  return std::ranges::equal(a, b, {}, fold, fold);
-}
-
 EncodingType Find(std::string_view name) {
+  using StringUtils::EqualsIgnoringCase;
   for (int i = 0; i < kEncodingCount; ++i) {
     const auto encoding = static_cast<EncodingType>(i);
     if (EqualsIgnoringCase(name, EncodingTraits::GetEncodingName(encoding))) return encoding;

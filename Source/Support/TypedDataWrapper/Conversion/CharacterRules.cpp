@@ -7,15 +7,13 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/IntervalParser/IntervalParser.h"
 #include "Support/NumberConverter.h"
+#include "Support/StringUtils.h"
 #include "Support/TypedDataWrapper/Conversion/DateTimeRules.h"
 
 namespace Kovra::Support {
 namespace {
 
-std::string_view TrimBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
+std::string_view TrimBlanks(std::string_view text) { return StringUtils::Trim(text, " "); }
 
 std::string_view TakeDigits(std::string_view& text) {
   const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789"));
@@ -35,8 +33,7 @@ bool ParseSpecialNumber(std::string_view text, double& out) {
   const bool isNegative = text.starts_with('-');
   const std::string_view name = text.substr(isNegative);
   const auto begins = [&](std::string_view word) {
-    return name.size() >= 3 && name.size() <= word.size() &&
-           std::equal(name.begin(), name.end(), word.begin(), [](char a, char b) { return (a | ' ') == b; });
+    return name.size() >= 3 && StringUtils::EqualsIgnoringCase(name, word.substr(0, name.size()));
   };
   if (begins("infinity")) {
     out = isNegative ? -std::numeric_limits<double>::infinity() : std::numeric_limits<double>::infinity();
