@@ -8,7 +8,6 @@
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
-#include "Support/TypedDataWrapper/TDWInterval.h"
 #include "Support/TypedDataWrapper/TextOptions.h"
 
 namespace Kovra::DSI {
@@ -43,8 +42,8 @@ class SharedSingletons {
     Support::g_textOptions = {.numericLeadingZero = isOn(DSI_DRIVER_LEADING_ZERO),
                               .numericOmitScaleZeros = isOn(DSI_DRIVER_PLAIN_ZERO),
                               .timestampFractionAlways = isOn(DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),
-                              .timeFractionAlways = isOn(DSI_DRIVER_KEEP_TIME_FRACTION)};
-    Support::g_padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS);
+                              .timeFractionAlways = isOn(DSI_DRIVER_KEEP_TIME_FRACTION),
+                              .padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS)};
 
     Support::Platform::SetLogToStdErr(KovraSettingReader::GetTraceToStdErr());
     LogVersions(*m_driver);

@@ -5,13 +5,14 @@
 #include <cstring>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support::NumberConverter {
 
 namespace {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+using StringUtils::IsDigit;
 
 // Tells apart the two ways out of a double's range, which std::from_chars doesn't: whether the first digit
 // that isn't zero stands left of the point once the exponent has moved it. `number` is well-formed.

@@ -19,6 +19,14 @@ constexpr std::string_view Trim(std::string_view text, std::string_view blanks =
   return TrimLeft(TrimRight(text, blanks), blanks);
 }
 
+constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+// Takes the digits off the front of the text.
+constexpr std::string_view TakeDigits(std::string_view& text) {
+  const std::string_view digits(text.begin(), std::ranges::find_if_not(text, IsDigit));
+  text.remove_prefix(digits.size());
+  return digits;
+}
+
 constexpr char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 inline std::string ToLower(std::string_view text) {
   std::string lower(text);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/MurmurHash3.h"
 
@@ -18,15 +19,8 @@ namespace {
 constexpr std::int32_t kMaxScale = std::numeric_limits<std::int16_t>::max();
 constexpr std::size_t kMaxDigitsRoom = LargeInteger::kMaxDigits + 1;
 
-constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
-// Takes the digits off the front of `text`.
-std::string_view TakeDigits(std::string_view& text) {
-  const auto end = std::find_if_not(text.begin(), text.end(), IsDigit);
-  const std::string_view digits(text.begin(), end);
-  text.remove_prefix(digits.size());
-  return digits;
-}
+using StringUtils::IsDigit;
+using StringUtils::TakeDigits;
 
 void SkipLeadingZeros(std::string_view& digits) {
   digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));

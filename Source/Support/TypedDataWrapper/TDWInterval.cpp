@@ -45,7 +45,7 @@ bool ParseFields(std::string_view text, std::span<const IntervalField> fields, s
 bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, SupportErrorId error,
                    bool throwOnError, std::span<const IntervalField> fields, std::uint32_t* values,
                    bool& isNegative) {
-  isNegative = !ParseIntervalSign(text);
+  isNegative = TakeIntervalSign(text);
   const bool isRead = ParseFields(text, fields, values);
   const bool isTooLong = isRead && values[0] >= kPowersOfTen[std::min(leadingPrecision, 19u)];
   if (isRead && !isTooLong && (!throwOnError || AreIntervalFieldsValid(fields, values))) {
@@ -60,24 +60,11 @@ bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, Suppor
   return false;
 }
 
-bool ParseIntervalSign(std::string_view& text) {
+bool TakeIntervalSign(std::string_view& text) {
   text = StringUtils::TrimLeft(text, " ");
   const bool isNegative = text.starts_with('-');
   if (isNegative || text.starts_with('+')) text.remove_prefix(1);
-  return !isNegative;
-}
-
-char* FormatLeadingField(std::uint32_t value, bool isNegative, std::uint32_t width, std::span<char> buffer) {
-  char digits[10];
-  const std::string_view text(digits, std::to_chars(digits, std::end(digits), value).ptr);
-  const std::size_t zeros = g_padLeadingIntervalField && width > text.size() ? width - text.size() : 0;
-  if (isNegative + zeros + text.size() > buffer.size()) {
-    KOVRA_THROW(NumberConversionInvalidDataException("NumToStrConvFailed"));
-  }
-  char* out = buffer.data();
-  if (isNegative) *out++ = '-';
-  out = std::fill_n(out, zeros, '0');
-  return std::copy(text.begin(), text.end(), out);
+  return isNegative;
 }
 
 }  // namespace Kovra::Support

@@ -104,15 +104,7 @@ using TDWMinuteSecondInterval =
 using TDWSecondInterval =
     TDWInterval<QK_ERR_INVALID_SECOND_INTERVAL_VALUE, IntervalField::Second, IntervalField::Fraction>;
 
-// Takes blanks and then one sign off the front of the text. Returns false for "-".
-bool ParseIntervalSign(std::string_view& text);
-
-// Whether the leading field of an interval is written with zeros up to its precision. Start-up sets it before
-// any other thread runs.
-inline bool g_padLeadingIntervalField = false;
-
-// Writes a leading field with its sign, padded to `width` digits if g_padLeadingIntervalField says so, and
-// returns its end. Throws a NumberConversionInvalidDataException when there isn't room for it.
-char* FormatLeadingField(std::uint32_t value, bool isNegative, std::uint32_t width, std::span<char> buffer);
+// Takes blanks and then one sign off the front of the text. Returns true for "-".
+bool TakeIntervalSign(std::string_view& text);
 
 }  // namespace Kovra::Support

@@ -286,8 +286,8 @@ TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
   g_textOptions = {.numericLeadingZero = true,
                    .numericOmitScaleZeros = false,
                    .timestampFractionAlways = true,
-                   .timeFractionAlways = true};
-  g_padLeadingIntervalField = true;
+                   .timeFractionAlways = true,
+                   .padLeadingIntervalField = true};
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("-.05"), SQL_C_CHAR), "-0.05");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("0.000"), SQL_C_CHAR), "0.000");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.columnPrecision = 3}), "01:02:03.000");
@@ -295,7 +295,6 @@ TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
             "1900-01-01 00:00:00.0");
   EXPECT_EQ(Fetch(SQL_INTERVAL_MONTH, TDWSingleFieldInterval{{4}, true}, SQL_C_CHAR), "-04");
   g_textOptions = {};
-  g_padLeadingIntervalField = false;
 }
 
 TEST(FetchedValuesTest, TextInEveryWideEncoding) {

@@ -142,50 +142,33 @@ TEST(IntervalTest, KnowsTheLimitsOfEachField) {
   EXPECT_FALSE(TDWYearMonthInterval::IsValid({0, 12}));
 }
 
-TEST(IntervalTest, FormatsTheLeadingField) {
-  const auto format = [](std::uint32_t value, bool isNegative, std::uint32_t width) {
-    char buffer[11];
-    return std::string(buffer, FormatLeadingField(value, isNegative, width, buffer));
-  };
-  EXPECT_EQ(format(5, true, 3), "-5");
-  g_padLeadingIntervalField = true;
-  EXPECT_EQ(format(5, true, 3), "-005");
-  EXPECT_EQ(format(12345, false, 3), "12345");
-  EXPECT_THROW(format(5, true, 4294967295), NumberConversionInvalidDataException);
-  g_padLeadingIntervalField = false;
-  EXPECT_EQ(format(4294967295, true, 3), "-4294967295");
-}
-
 TEST(IntervalParserTest, ReadsLiterals) {
-  using enum IntervalLiteralKind;
+  using enum IntervalField;
   const struct {
     const char* text;
-    IntervalParseResult result;
+    IntervalLiteral literal;
   } kCases[] = {
-      {"INTERVAL '1' DAY", {Day, "1", false, 2, 0, false, false}},
-      {"{interval -'1 2:3:4.5' day(3) to second(4)}", {DayToSecond, "1 2:3:4.5", true, 3, 4, true, true}},
-      {"INTERVAL '1' SECOND", {Second, "1", false, 2, 6, false, false}},
-      {"INTERVAL+'1'SECOND(3,4)", {Second, "1", false, 3, 4, true, true}},
-      {"INTERVAL '1' SECOND ( 5 )", {Second, "1", false, 5, 6, true, false}},
-      {" \tInterval '1' Hour To Second", {HourToSecond, "1", false, 2, 6, false, false}},
-      {"INTERVAL '1' MONTH TO DAY", {Invalid, "1", false, 2, 0, false, false}},
-      {"INTERVAL 'it''s' DAY junk", {Day, "it''s", false, 2, 0, false, false}},
-      {"INTERVAL '1' HOUR(2) TO MINUTE(3)}", {HourToMinute, "1", false, 2, 0, true, false}},
-      {"INTERVAL '' YEAR(4294967298) TO MONTH", {YearToMonth, "", false, 4294967295, 0, true, false}},
-      {"INTERVAL '1' SECOND(1,65538)", {Second, "1", false, 1, 32767, true, true}},
+      {"INTERVAL '1' DAY", {Day, Day, "1", false, {}, {}}},
+      {"{interval -'1 2:3:4.5' day(3) to second(4)}", {Day, Second, "1 2:3:4.5", true, 3, 4}},
+      {"INTERVAL+'1'SECOND(3,4)", {Second, Second, "1", false, 3, 4}},
+      {"INTERVAL '1' SECOND ( 5 )", {Second, Second, "1", false, 5, {}}},
+      {" \tInterval '1' Hour To Second", {Hour, Second, "1", false, {}, {}}},
+      {"INTERVAL 'it''s' DAY junk", {Day, Day, "it''s", false, {}, {}}},
+      {"INTERVAL '1' HOUR(2) TO MINUTE(3)}", {Hour, Minute, "1", false, 2, {}}},
+      {"INTERVAL '' YEAR(4294967298) TO MONTH", {Year, Month, "", false, 4294967295, {}}},
   };
-  IntervalParseResult result;
   for (const auto& [text, expected] : kCases) {
-    EXPECT_TRUE(IntervalParser::Parse(text, result)) << text;
-    EXPECT_EQ(result, expected) << text;
+    const std::optional<IntervalLiteral> literal = ParseIntervalLiteral(text);
+    ASSERT_TRUE(literal) << text;
+    EXPECT_EQ(*literal, expected) << text;
   }
   for (const char* text :
        {"", "  ", "'1' DAY", "{INTERVAL '1' DAY", "INTERVAL '1' DAY(2,3)", "INTERVAL '1' DAY TO SECOND(2,3)",
         "INTERVAL \"1\" DAY", "INTERVAL '1 DAY", "INTERVAL '1'' DAY", "INTERVAL '1'", "INTERVAL '1' DAY(",
-        "INTERVAL '1' DAY(-3)", "INTERVAL '1' DAY TO", "INTERVALS '1' DAY", "[INTERVAL '1' DAY]"}) {
-    EXPECT_FALSE(IntervalParser::Parse(text, result)) << text;
-    EXPECT_EQ(result, IntervalParseResult()) << text;
-  }
+        "INTERVAL '1' DAY(-3)", "INTERVAL '1' DAY TO", "INTERVALS '1' DAY", "[INTERVAL '1' DAY]",
+        "INTERVAL '1' MONTH TO DAY", "INTERVAL '1' YEAR TO SECOND", "INTERVAL '1' DAY TO DAY",
+        "INTERVAL '1' MINUTE TO HOUR"})
+    EXPECT_FALSE(ParseIntervalLiteral(text)) << text;
 }
 
 TEST(GuidTest, ReadsAndWritesText) {
@@ -247,8 +230,7 @@ TEST(PlainValueTest, AllocatesNothing) {
   interval.Set("5 10:20:30.5", false);
   TDWGuid guid;
   guid.Set("none", false);
-  IntervalParseResult result;
-  IntervalParser::Parse("INTERVAL '1' DAY", result);
+  (void)ParseIntervalLiteral("INTERVAL '1' DAY");
   const std::size_t after = CountAllocations();
   EXPECT_EQ(after - before, 0u);
   EXPECT_GT(value, 7e119);

@@ -13,13 +13,9 @@
 namespace Kovra::Support {
 namespace {
 
-std::string_view TrimBlanks(std::string_view text) { return StringUtils::Trim(text, " "); }
+using StringUtils::TakeDigits;
 
-std::string_view TakeDigits(std::string_view& text) {
-  const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789"));
-  text.remove_prefix(digits.size());
-  return digits;
-}
+std::string_view TrimBlanks(std::string_view text) { return StringUtils::Trim(text, " "); }
 
 // Takes what stands between `prefix` and "'}", if the text is such an escape and has at least that length.
 bool StripEscape(std::string_view& text, std::string_view prefix, std::size_t shortest) {
@@ -52,23 +48,6 @@ bool IsNumber(std::string_view text) {
   return error != std::errc::invalid_argument && end == text.data() + text.size() && !isName;
 }
 
-constexpr SQLINTERVAL GetIntervalType(IntervalLiteralKind kind) {
-  constexpr SQLINTERVAL kTypes[] = {SQL_IS_MONTH,
-                                    SQL_IS_YEAR,
-                                    SQL_IS_YEAR_TO_MONTH,
-                                    SQL_IS_DAY,
-                                    SQL_IS_HOUR,
-                                    SQL_IS_MINUTE,
-                                    SQL_IS_SECOND,
-                                    SQL_IS_DAY_TO_HOUR,
-                                    SQL_IS_DAY_TO_MINUTE,
-                                    SQL_IS_DAY_TO_SECOND,
-                                    SQL_IS_HOUR_TO_MINUTE,
-                                    SQL_IS_HOUR_TO_SECOND,
-                                    SQL_IS_MINUTE_TO_SECOND};
-  return kind == IntervalLiteralKind::Invalid ? SQLINTERVAL() : kTypes[static_cast<int>(kind)];
-}
-
 struct ParsedInterval {
   IntervalFields fields;  // the fraction in nanoseconds
   IntervalField first{};
@@ -79,7 +58,7 @@ struct ParsedInterval {
 Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, ParsedInterval& out) {
   using enum IntervalField;
   text = TrimBlanks(text);
-  out.fields.isNegative = !ParseIntervalSign(text);
+  out.fields.isNegative = TakeIntervalSign(text);
   std::string_view digits = TakeDigits(text);
   if (digits.empty()) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   if (digits.size() > 9) return IntervalFieldOverflow(out.fields.isNegative);
@@ -118,8 +97,8 @@ Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, 
 }
 
 // A literal says itself which fields it has and how many digits.
-Report CheckIntervalLiteral(const IntervalParseResult& literal, const IntervalFormat& to,
-                            ParsedInterval& parsed, bool& truncated) {
+Report CheckIntervalLiteral(const IntervalLiteral& literal, const IntervalFormat& to, ParsedInterval& parsed,
+                            bool& truncated) {
   using enum IntervalField;
   constexpr IntervalField kFields[] = {Single, Year, Month, Day, Hour, Minute, Second};
   const auto first = static_cast<std::size_t>(parsed.first);
@@ -130,12 +109,10 @@ Report CheckIntervalLiteral(const IntervalParseResult& literal, const IntervalFo
 
   const auto digits =
       static_cast<std::uint32_t>(NumberConverter::GetNumberOfDigits(parsed.fields[parsed.first]));
-  if (literal.isLeadingPrecisionGiven && digits > literal.leadingPrecision)
+  if (digits > literal.leadingPrecision.value_or(digits))
     return IntervalFieldOverflow(parsed.fields.isNegative);
-  if (literal.isFractionalPrecisionGiven)
-    truncated =
-        !CutFraction(parsed.fields[Fraction], std::clamp<std::int16_t>(literal.fractionalPrecision, 0, 9))
-             .IsGood();
+  const auto precision = static_cast<std::int16_t>(std::min(literal.fractionalPrecision.value_or(9), 9U));
+  truncated = !CutFraction(parsed.fields[Fraction], precision).IsGood();
   return {};
 }
 
@@ -211,16 +188,16 @@ Report ParseDateTime(std::string_view text, DateTimePart part, TDWTimestamp& out
 }
 
 Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFields& out) {
-  IntervalParseResult literal;
-  const bool isLiteral = IntervalParser::Parse(text, literal);
-  if (isLiteral && GetIntervalType(literal.kind) != to.type) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+  const std::optional<IntervalLiteral> literal = ParseIntervalLiteral(text);
+  if (literal && (literal->first != to.GetLeading() || literal->last != to.GetTrailing()))
+    return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
 
   ParsedInterval parsed;
   bool truncated = false;
-  Report report = ParseIntervalFields(isLiteral ? literal.value : text, to, parsed);
-  if (isLiteral && report.IsGood()) {
-    parsed.fields.isNegative ^= literal.isNegative;
-    report = CheckIntervalLiteral(literal, to, parsed, truncated);
+  Report report = ParseIntervalFields(literal ? literal->value : text, to, parsed);
+  if (literal && report.IsGood()) {
+    parsed.fields.isNegative ^= literal->isNegative;
+    report = CheckIntervalLiteral(*literal, to, parsed, truncated);
   }
   if (!report.IsGood()) return report;
 

@@ -201,8 +201,14 @@ FormattedText FormatValue(const TDWTimestamp& value, std::int16_t precision) {
 FormattedText FormatValue(const IntervalFields& value, const IntervalFormat& format) {
   FormattedText text;
   bool fits = true;
-  char* out = FormatLeadingField(value[format.GetLeading()], value.isNegative, format.leadingPrecision,
-                                 std::span(text.chars).first(16));
+  char* out = text.chars;
+  if (value.isNegative) *out++ = '-';
+  const std::uint32_t leading = value[format.GetLeading()];
+  const auto padded = static_cast<int>(std::min(format.leadingPrecision, 10U));
+  out = PutField(out, leading,
+                 std::max(NumberConverter::GetNumberOfDigits(leading),
+                          g_textOptions.padLeadingIntervalField ? padded : 0),
+                 fits);
   for (IntervalField field = format.GetLeading(); field != format.GetTrailing();) {
     *out++ = field == IntervalField::Year ? '-' : field == IntervalField::Day ? ' ' : ':';
     field = GetNextField(field);
