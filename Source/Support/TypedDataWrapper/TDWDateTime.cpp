@@ -28,21 +28,13 @@ bool ReadDigits(std::string_view text, std::size_t at, std::size_t count, T& out
   return error == std::errc() && end == first + count && *first != '-';
 }
 
-void SetToday(TDWTimestamp& out) {
-  const std::time_t now = std::time(nullptr);
-  std::tm today{};
-  localtime_r(&now, &today);
-  out.year = static_cast<std::int16_t>(today.tm_year + 1900);
-  out.month = static_cast<std::uint16_t>(today.tm_mon + 1);
-  out.day = static_cast<std::uint16_t>(today.tm_mday);
-}
-
 // Reads a date and the blank behind it off the front of `text`, which has at least seven characters.
 Problem ParseDate(std::string_view& text, TDWTimestamp& out) {
   const bool isNegative = text[0] == '-';
   const std::string_view date = text.substr(isNegative);
   if (date[4] != '-') {
-    SetToday(out);
+    const TDWDate today = TDWDate::GetToday();
+    out = {today.year, today.month, today.day};
     return {};
   }
   if (date.size() < 10 || date[7] != '-') return QK_ERR_INVALID_TIMESTAMP_FORMAT;
@@ -71,6 +63,14 @@ Problem ParseTime(std::string_view text, TDWTimestamp& out) {
 }
 
 }  // namespace
+
+TDWDate TDWDate::GetToday() {
+  const std::time_t now = std::time(nullptr);
+  std::tm today{};
+  localtime_r(&now, &today);
+  return {static_cast<std::int16_t>(today.tm_year + 1900), static_cast<std::uint16_t>(today.tm_mon + 1),
+          static_cast<std::uint16_t>(today.tm_mday)};
+}
 
 bool TDWDate::IsValid(std::int32_t year, std::uint32_t month, std::uint32_t day) {
   if (year == 0 || year < -9999 || year > 9999 || month > 12 || day > 31) return false;

@@ -13,6 +13,8 @@ struct TDWDate {
   std::uint16_t month = 1;
   std::uint16_t day = 1;
 
+  static TDWDate GetToday();  // of the host's time zone
+
   // Years from -9999 to 9999.
   static bool IsValid(std::int32_t year, std::uint32_t month, std::uint32_t day);
   bool IsValid() const { return IsValid(year, month, day); }

@@ -25,11 +25,8 @@ Report ConvertDateTime(const TDWTime& value, SQL_TIME_STRUCT& out) {
 }
 
 Report ConvertDateTime(const TDWTime& value, TDWTimestamp& out) {
-  out.Set("00:00:00", false);  // a time alone is one of today
-  out.hour = value.hour;
-  out.minute = value.minute;
-  out.second = value.second;
-  out.fraction = value.fraction;
+  const TDWDate today = TDWDate::GetToday();
+  out = {today.year, today.month, today.day, value.hour, value.minute, value.second, value.fraction};
   return {};
 }
 

@@ -10,7 +10,7 @@
 #include "Support/TypedDataWrapper/Conversion/SqlToC/BinaryImage.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/CharacterFunctor.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/ConvertValue.h"
-#include "Support/TypedDataWrapper/TDWType.h"
+#include "Support/TypedDataWrapper/SqlValueTypes.h"
 
 namespace Kovra::Support {
 
@@ -18,15 +18,22 @@ struct BinaryValue {};
 struct TextBuffer {};  // the application's, like the next one
 struct BinaryBuffer {};
 
-// What each SQL type holds, from TDW_SQL_CHAR on, and what each C type is, from TDW_C_CHAR on.
-using SqlValues =
-    std::tuple<CharacterValue, CharacterValue, CharacterValue, CharacterValue, CharacterValue, CharacterValue,
-               Bit, BinaryValue, BinaryValue, BinaryValue, TDWExactNumericType, TDWExactNumericType,
-               std::int8_t, std::uint8_t, std::int16_t, std::uint16_t, std::int32_t, std::uint32_t,
-               std::int64_t, std::uint64_t, float, double, double, TDWDate, TDWTime, TDWTimestamp,
-               IntervalFields, IntervalFields, IntervalFields, IntervalFields, IntervalFields, IntervalFields,
-               IntervalFields, IntervalFields, IntervalFields, IntervalFields, IntervalFields, IntervalFields,
-               IntervalFields, TDWGuid>;
+// What the rules take for the values of a SQL type. Intervals of all types are the same to them.
+template <TDWType kSqlType>
+auto GetSource() {
+  if constexpr (kSqlType <= TDW_SQL_WLONGVARCHAR)
+    return CharacterValue();
+  else if constexpr (kSqlType == TDW_SQL_BIT)
+    return Bit();
+  else if constexpr (kSqlType <= TDW_SQL_LONGVARBINARY)
+    return BinaryValue();
+  else if constexpr (kSqlType >= TDW_SQL_INTERVAL_DAY && kSqlType <= TDW_SQL_INTERVAL_YEAR_TO_MONTH)
+    return IntervalFields();
+  else
+    return SqlValueType<kSqlType>();
+}
+
+// What each C type is, from TDW_C_CHAR on.
 using CValues =
     std::tuple<TextBuffer, Bit, TextBuffer, BinaryBuffer, SQL_NUMERIC_STRUCT, std::int8_t, std::uint8_t,
                std::int8_t, std::int64_t, std::uint64_t, std::int16_t, std::uint16_t, std::int16_t,
@@ -35,7 +42,6 @@ using CValues =
                SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT,
                SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT,
                SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQLGUID>;
-static_assert(std::tuple_size_v<SqlValues> == TDW_SQL_GUID - TDW_SQL_CHAR + 1);
 static_assert(std::tuple_size_v<CValues> == TDW_C_GUID + 1);
 
 // Converts the values of one column. Made when the column is bound; it knows neither NULL nor listeners and
@@ -107,7 +113,7 @@ class ValueFunctor {
 
 template <TDWType kSqlType, TDWType kCType>
 class SqlToCFunctorOf {
-  using Source = std::tuple_element_t<kSqlType - TDW_SQL_CHAR, SqlValues>;
+  using Source = decltype(GetSource<kSqlType>());
   using Target = std::tuple_element_t<kCType, CValues>;
 
  public:
