@@ -8,85 +8,33 @@
 
 namespace Kovra::Support {
 
-class ILogger;
-
-// Only OPENMODE_WRITE_NEW drops what an existing file holds.
 enum FileOpenMode {
-  OPENMODE_READONLY = 1,  // must exist
-  OPENMODE_WRITE_NEW = 2,
-  OPENMODE_APPEND = 3,         // every write goes to the end
-  OPENMODE_READWRITE = 4,      // must exist
-  OPENMODE_READWRITE_NEW = 5,  // created if missing
-  OPENMODE_READAPPEND = 6,
-  OPENMODE_SWAP = 7,  // has no name once it is open, and is gone when closed
+  OPENMODE_READONLY = 1,
+  OPENMODE_APPEND = 3,  // creates the file, and its folder (not the folders above)
 };
 
-enum class SeekFrom { Forwards = 1, Backwards = 2, Beginning = 3, End = 4 };
-
-// An open file. Failures are traced, and logged if there is a logger; operations then return -1 or throw
-// ProductException "IOError". For one thread at a time.
-class BinaryFile {
+// A file of lines, open until the object goes. Failures are traced. For one thread at a time.
+class TextFile {
  public:
-  // Creates the folder of a file that is to be written (not the folders above). If the file can't be opened,
-  // throws ProductException "CannotOpenFile" with its name and the reason, or leaves the object closed.
-  BinaryFile(const std::string& fileName, FileOpenMode mode, ILogger* logger = nullptr,
-             bool throwOnFailure = true);
+  // A file that can't be opened leaves the object closed; then only IsOpen may be called.
+  TextFile(const std::string& fileName, FileOpenMode mode);
 
   bool IsOpen() const { return m_stream != nullptr; }
-  const std::string& GetFileName() const { return m_fileName; }
-  std::int64_t GetFileSize() const;  // what is flushed
-  bool HasName() const;              // false once the file was renamed, replaced or deleted
+  std::int64_t GetFileSize() const;
+  bool HasName() const;  // false once the file was renamed, replaced or deleted
 
-  // Return the number of bytes, fewer than asked for at the end of the file and on errors, -1 if nothing was
-  // tried.
-  std::int64_t Read(void* buffer, std::int64_t size);
-  std::int64_t Write(const void* buffer, std::int64_t size);
-  void Flush();
-
-  // Return the position, or -1.
-  std::int64_t GetPosition() const;
-  std::int64_t Seek(std::int64_t offset, SeekFrom origin);
-
-  void Extend(std::int64_t size);  // with zeros; never shortens
-  void TruncateAtCurrent();
-  void Clear();
-
-  void ReOpen(FileOpenMode mode);
-  void Close() { m_stream.reset(); }
-  void Delete();  // closes the file as well
-
- protected:
-  bool RequireOpen(const char* function) const;
-  // Traces and logs what failed; the errno belongs to the text.
-  [[gnu::format(printf, 3, 4)]] void Report(const char* function, const char* format, ...) const;
-  [[noreturn]] void ThrowIOError() const;
-
-  std::FILE* GetStream() const { return m_stream.get(); }
+  // False at the end of the file. The lines may end with "\r\n" too. Throws ProductException "IOError".
+  bool ReadLine(std::string& line);
+  // In one piece, so that lines of several writers of a file don't mix. False if it can't be written.
+  bool WriteLine(std::string_view line);
 
  private:
   struct Closer {
     void operator()(std::FILE* stream) const { std::fclose(stream); }
   };
 
-  std::string Open();  // returns the reason of a failure
-
   std::string m_fileName;
-  FileOpenMode m_mode;
-  ILogger* m_logger;
   std::unique_ptr<std::FILE, Closer> m_stream;
-};
-
-// A file of lines that end with "\n", or "\r\n" when read.
-class TextFile : public BinaryFile {
- public:
-  using BinaryFile::BinaryFile;
-
-  // False at the end of the file.
-  bool ReadLine(std::string& line);
-  // In one piece, so that lines of several writers of a file don't mix.
-  void WriteLine(std::string_view line);
-
-  void Extend(std::int64_t) = delete;  // zeros are no text
 };
 
 }  // namespace Kovra::Support

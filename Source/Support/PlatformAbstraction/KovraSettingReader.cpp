@@ -1,16 +1,14 @@
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 
-#include <algorithm>
+#include <mutex>
 #include <optional>
 #include <utility>
-#include <vector>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/PlatformAbstraction/Platform.h"
-#include "Support/PlatformAbstraction/Threading/CriticalSection.h"
 #include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
 
@@ -18,19 +16,12 @@ namespace Kovra::Support::KovraSettingReader {
 
 namespace {
 
-struct Registration {
-  ISettingListener* listener;
-  std::string key;
-  bool operator==(const Registration&) const = default;
-};
-
 struct State {
   std::string iniFileName;
   std::string registryKeyPath;
   std::string section;
   bool isLoaded = false;
   SettingMap settings;
-  std::vector<Registration> registrations;  // these stay over a reset: their owners take them back
 
   void Load();
   std::string Find(const std::string& key) const;
@@ -46,11 +37,6 @@ void State::Load() {
 
   const auto disabled = settings.find(u"DisableOptimizedEncodingConverter");
   StreamConverterFactory::SetUseOptimized(disabled == settings.end() || !disabled->second.GetBoolValue());
-
-  for (const auto& [listener, key] : std::vector(registrations)) {
-    const std::string value = Find(key);
-    if (!value.empty()) listener->OnSettingChanged(key, "", value);
-  }
 }
 
 std::string State::Find(const std::string& key) const {
@@ -58,7 +44,7 @@ std::string State::Find(const std::string& key) const {
   return found == settings.end() ? "" : found->second.GetStringValue();
 }
 
-CriticalSection g_lock;  // listeners may ask for settings
+constinit std::mutex g_lock;
 
 // Threads may ask while the process exits.
 State& GetState() {
@@ -89,7 +75,7 @@ std::string AppendSlash(std::string folder) {
 
 void SetConfigurationSources(const std::string& iniFileName, const std::string& registryKeyPath,
                              const std::string& section) {
-  const CriticalSectionLock lock(g_lock);
+  const std::lock_guard lock(g_lock);
   State& state = GetState();
   state.iniFileName = iniFileName;
   state.registryKeyPath = registryKeyPath;
@@ -97,29 +83,27 @@ void SetConfigurationSources(const std::string& iniFileName, const std::string& 
 }
 
 void SetIniFileName(const std::string& iniFileName) {
-  const CriticalSectionLock lock(g_lock);
+  const std::lock_guard lock(g_lock);
   GetState().iniFileName = iniFileName;
 }
 
 void SetRegistryKeyPath(const std::string& registryKeyPath) {
-  const CriticalSectionLock lock(g_lock);
+  const std::lock_guard lock(g_lock);
   GetState().registryKeyPath = registryKeyPath;
 }
 
 std::string GetIniFileName() {
-  const CriticalSectionLock lock(g_lock);
+  const std::lock_guard lock(g_lock);
   return GetState().iniFileName;
 }
 
 void Reset() {
-  const CriticalSectionLock lock(g_lock);
-  std::vector<Registration> registrations = std::move(GetState().registrations);
+  const std::lock_guard lock(g_lock);
   GetState() = {};
-  GetState().registrations = std::move(registrations);
 }
 
 std::string ReadSetting(const std::string& key) {
-  const CriticalSectionLock lock(g_lock);
+  const std::lock_guard lock(g_lock);
   State& state = GetState();
   if (!state.isLoaded) state.Load();
   return state.Find(key);
@@ -170,21 +154,6 @@ EncodingType GetDriverManagerEncoding() {
   if (!name.empty()) ThrowNoEncoding("DriverManagerEncoding setting is not a legal encoding.");
   Platform::LogToStdErr("DriverManagerEncoding setting not loaded, using default: UTF-16_LE.");
   return EncodingType::Utf16LE;
-}
-
-void RegisterListener(ISettingListener* listener, const std::string& key) {
-  const CriticalSectionLock lock(g_lock);
-  std::vector<Registration>& registrations = GetState().registrations;
-  const Registration registration{listener, key};
-  if (std::find(registrations.begin(), registrations.end(), registration) != registrations.end())
-    KOVRA_ABORT("Attempted to register same <Listener, Key> combination twice.");
-  registrations.push_back(registration);
-}
-
-void UnregisterListener(ISettingListener* listener, const std::string& key) {
-  const CriticalSectionLock lock(g_lock);
-  if (std::erase(GetState().registrations, Registration{listener, key}) == 0)
-    KOVRA_ABORT("Attempted to unregister <Listener, Key> combination which wasn't registered.");
 }
 
 }  // namespace Kovra::Support::KovraSettingReader

@@ -6,14 +6,6 @@
 
 namespace Kovra::Support {
 
-// Told when the value of a setting changes, on the thread that reads the settings and under their lock.
-class ISettingListener {
- public:
-  virtual ~ISettingListener() = default;
-  virtual void OnSettingChanged(const std::string& key, const std::string& oldValue,
-                                const std::string& newValue) = 0;
-};
-
 // The driver's own settings, for the whole process: section "Driver" of the ini file beside this library, or
 // the registry if there is no such file. Read at the first question and then kept until Reset. Any thread
 // may ask. Keys are compared without case, in every locale alike.
@@ -30,7 +22,7 @@ void SetIniFileName(const std::string& iniFileName);
 void SetRegistryKeyPath(const std::string& registryKeyPath);
 std::string GetIniFileName();
 
-// Forgets all settings and where they came from, but not the listeners.
+// Forgets all settings and where they came from.
 void Reset();
 
 // The text of a setting, empty when it isn't set.
@@ -41,11 +33,6 @@ inline std::string GetLogNamespace() { return ReadSetting("LogNamespace"); }
 inline std::string GetLogFileSize() { return ReadSetting("LogFileSize"); }
 inline std::string GetLogFileCount() { return ReadSetting("LogFileCount"); }
 inline std::string GetLogType() { return ReadSetting("LogType"); }
-inline std::string GetEncryptSwapFile() { return ReadSetting("EncryptSwapFile"); }
-inline std::string GetMemoryManagerStrategy() { return ReadSetting("MemoryManagerStrategy"); }
-inline std::string GetMemoryManagerMemoryLimit() { return ReadSetting("MemoryManagerMemoryLimit"); }
-inline std::string GetMemoryManagerThresholdPercent() { return ReadSetting("MemoryManagerThresholdPercent"); }
-inline std::string GetMemoryManagerSwapDiskLimit() { return ReadSetting("MemoryManagerSwapDiskLimit"); }
 
 bool GetUseLogPrefix();
 bool GetTraceToStdErr();
@@ -58,10 +45,6 @@ std::string GetErrorMessagesPath(const std::string& baseFolder);
 // Throw StartupInitException when the setting names no encoding.
 EncodingType GetAppCharEncoding();  // None unless set; the environment variable KOVRA_APP_ANSI_ENCODING wins
 EncodingType GetDriverManagerEncoding();  // UTF-16LE unless set
-
-// A listener hears of one key for each registration, until it takes that back.
-void RegisterListener(ISettingListener* listener, const std::string& key);
-void UnregisterListener(ISettingListener* listener, const std::string& key);
 
 }  // namespace KovraSettingReader
 

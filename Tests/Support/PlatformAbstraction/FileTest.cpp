@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <set>
 #include <thread>
 #include <vector>
 
-#include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/FileHandler.h"
-#include "Support/PlatformAbstraction/FileSystemUtils.h"
 #include "TemporaryFolder.h"
 
 namespace Kovra::Support {
@@ -25,78 +22,6 @@ class FileTest : public testing::Test {
   const TemporaryFolder m_folder;
 };
 
-TEST_F(FileTest, OpenModes) {
-  constexpr const char* kFails = nullptr;
-  const struct {
-    FileOpenMode mode;
-    const char* old;  // what "old" holds after one byte was written, and a new file
-    const char* fresh;
-  } cases[] = {
-      {OPENMODE_READONLY, "old", kFails},   {OPENMODE_WRITE_NEW, "x", "x"},
-      {OPENMODE_APPEND, "oldx", "x"},       {OPENMODE_READWRITE, "xld", kFails},
-      {OPENMODE_READWRITE_NEW, "xld", "x"}, {OPENMODE_READAPPEND, "oldx", "x"},
-      {OPENMODE_SWAP, kFails, kFails},
-  };
-  for (const auto& [mode, old, fresh] : cases) {
-    SCOPED_TRACE(mode);
-    m_folder.Write("old", "old");
-    std::filesystem::remove(m_folder.GetPath("fresh"));
-    for (const auto& [name, expected] : {std::pair("old", old), std::pair("fresh", fresh)}) {
-      {
-        BinaryFile file(m_folder.GetPath(name), mode, nullptr, false);
-        if (file.IsOpen()) file.Write("x", 1);
-      }
-      EXPECT_EQ(std::filesystem::exists(m_folder.GetPath(name)), expected != kFails);
-      EXPECT_EQ(m_folder.Read(name), expected ? expected : "");
-    }
-  }
-}
-
-TEST_F(FileTest, SaysWhyItCannotOpen) {
-  m_folder.Write("file", "");
-  for (const auto& [name, mode, reason] :
-       {std::tuple("missing", OPENMODE_READONLY, "No such file or directory"),
-        std::tuple("", OPENMODE_READONLY, "Is a directory"),
-        std::tuple("file/log", OPENMODE_APPEND, "Not a directory"),
-        std::tuple("a/b/log", OPENMODE_APPEND, "No such file or directory")}) {
-    try {
-      BinaryFile file(m_folder.GetPath(name), mode);
-      ADD_FAILURE() << name;
-    } catch (const ProductException& exception) {
-      EXPECT_EQ(exception.GetMessageKey(), u"CannotOpenFile");
-      EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{m_folder.GetPath(name), reason}));
-    }
-  }
-  BinaryFile created(m_folder.GetPath("a/log"), OPENMODE_APPEND);
-  EXPECT_TRUE(created.IsOpen());
-}
-
-TEST_F(FileTest, MovesCutsAndExtends) {
-  BinaryFile file(m_folder.Write("file", "0123456789"), OPENMODE_READWRITE);
-  char digit = 0;
-  EXPECT_EQ(file.Seek(-3, SeekFrom::End), 7);
-  EXPECT_EQ(file.Seek(2, SeekFrom::Backwards), 5);
-  EXPECT_EQ(file.Seek(1, SeekFrom::Forwards), 6);
-  EXPECT_EQ(file.Read(&digit, 1), 1);
-  EXPECT_EQ(digit, '6');
-  EXPECT_EQ(file.Read(&digit, 0), -1);
-  EXPECT_EQ(file.Seek(INT64_MIN, SeekFrom::Backwards), -1);
-  EXPECT_EQ(file.GetPosition(), 7);
-  file.TruncateAtCurrent();
-  EXPECT_EQ(file.GetFileSize(), 7);
-  file.Extend(5);
-  EXPECT_EQ(file.GetFileSize(), 7);
-  file.Extend(8);
-  EXPECT_EQ(m_folder.Read("file"), std::string("0123456\0", 8));
-  file.Clear();
-  EXPECT_EQ(file.GetFileSize(), 0);
-  file.Delete();
-  EXPECT_FALSE(file.IsOpen());
-  EXPECT_TRUE(List().empty());
-  EXPECT_EQ(file.Write("x", 1), -1);
-  EXPECT_THROW(file.Flush(), ProductException);
-}
-
 TEST_F(FileTest, ReadsLinesOfAnyLength) {
   const std::vector<std::string> lines = {"", std::string(4'095, 'a'), std::string(5'000, 'b'),
                                           std::string("a\0b", 3), "last\r"};
@@ -110,14 +35,6 @@ TEST_F(FileTest, ReadsLinesOfAnyLength) {
     EXPECT_EQ(line, expected);
   }
   EXPECT_FALSE(file.ReadLine(line));
-}
-
-TEST_F(FileTest, RenamingReplacesNothing) {
-  const std::string a = m_folder.Write("a", "a");
-  const std::string b = m_folder.Write("b", "b");
-  EXPECT_FALSE(FileSystemUtils::RenameFile(a, b));
-  EXPECT_EQ(m_folder.Read("b"), "b");
-  EXPECT_TRUE(FileSystemUtils::RenameFile(a, m_folder.GetPath("c")));
 }
 
 TEST_F(FileTest, LogRollsOver) {

@@ -207,26 +207,6 @@ TEST_F(SettingsTest, StreamsCanBeLeftToIcu) {
   EXPECT_THROW(convertBrokenText(), ProductException);
 }
 
-TEST_F(SettingsTest, ListenersHearWhatWasLoaded) {
-  struct Listener : ISettingListener {
-    std::string heard;
-    void OnSettingChanged(const std::string& key, const std::string& oldValue,
-                          const std::string& newValue) override {
-      // It may ask for other settings.
-      heard += key + ':' + oldValue + '>' + newValue + ' ' + ReadSetting("B") + ' ';
-    }
-  } listener;
-  KovraSettingReader::RegisterListener(&listener, "A");
-  KovraSettingReader::RegisterListener(&listener, "Missing");
-  Load("[Driver]\na=1\nb=2\n");
-  ReadSetting("b");
-  ReadSetting("a");
-  EXPECT_EQ(listener.heard, "A:>1 2 ");
-  KovraSettingReader::UnregisterListener(&listener, "A");
-  KovraSettingReader::UnregisterListener(&listener, "Missing");
-  EXPECT_DEATH(KovraSettingReader::UnregisterListener(&listener, "A"), "wasn't registered");
-}
-
 TEST(VariantTest, Booleans) {
   for (const char* no : {"", "0", "f", "N", "No", "FALSE"}) EXPECT_FALSE(Variant(no).GetBoolValue()) << no;
   for (const char* yes : {"1", "fx", "ja", "00", " "}) EXPECT_TRUE(Variant(yes).GetBoolValue()) << yes;
