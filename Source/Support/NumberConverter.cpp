@@ -56,28 +56,14 @@ T ConvertStringToInteger(std::string_view text, bool strict) {
   return static_cast<T>(isNegative ? 0 - magnitude : magnitude);
 }
 
-template <std::integral T>
-char* ConvertIntegerToBuffer(T number, std::size_t length, char* buffer) {
-  char text[std::numeric_limits<T>::digits10 + 3];
-  const std::size_t size = static_cast<std::size_t>(std::to_chars(text, std::end(text), number).ptr - text);
-  if (size >= length)
-    KOVRA_THROW(NumberConversionInvalidDataException(u"NumToStrConvFailed", {std::string(text, size)}));
-  buffer[length - 1] = 0;
-  return static_cast<char*>(std::memcpy(buffer + length - 1 - size, text, size));
-}
-
-#define INSTANTIATE(T)                                          \
-  template T ConvertStringToInteger<T>(std::string_view, bool); \
-  template char* ConvertIntegerToBuffer<T>(T, std::size_t, char*);
-INSTANTIATE(std::int8_t)
-INSTANTIATE(std::uint8_t)
-INSTANTIATE(std::int16_t)
-INSTANTIATE(std::uint16_t)
-INSTANTIATE(std::int32_t)
-INSTANTIATE(std::uint32_t)
-INSTANTIATE(std::int64_t)
-INSTANTIATE(std::uint64_t)
-#undef INSTANTIATE
+template std::int8_t ConvertStringToInteger(std::string_view, bool);
+template std::uint8_t ConvertStringToInteger(std::string_view, bool);
+template std::int16_t ConvertStringToInteger(std::string_view, bool);
+template std::uint16_t ConvertStringToInteger(std::string_view, bool);
+template std::int32_t ConvertStringToInteger(std::string_view, bool);
+template std::uint32_t ConvertStringToInteger(std::string_view, bool);
+template std::int64_t ConvertStringToInteger(std::string_view, bool);
+template std::uint64_t ConvertStringToInteger(std::string_view, bool);
 
 double ConvertStringToFloatingPoint(std::string_view text, bool strict) {
   constexpr std::string_view kInfinity = "INFINITY";

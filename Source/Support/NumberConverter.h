@@ -29,19 +29,9 @@ T ConvertWStringToInteger(const kovra_wstring& text, bool strict) {
 double ConvertStringToFloatingPoint(std::string_view text, bool strict);
 
 template <std::integral T>
-std::string ConvertIntegerToString(T number) {
+kovra_wstring ConvertIntegerToWString(T number) {
   return std::to_string(number);
 }
-template <std::integral T>
-kovra_wstring ConvertIntegerToWString(T number) {
-  const std::string digits = std::to_string(number);
-  return std::u16string(digits.begin(), digits.end());
-}
-
-// Writes the text and its terminator at the very end of the buffer and returns where the text begins. Throws
-// when it doesn't fit.
-template <std::integral T>
-char* ConvertIntegerToBuffer(T number, std::size_t length, char* buffer);
 
 // Without the sign; 0 has one digit.
 template <std::integral T>

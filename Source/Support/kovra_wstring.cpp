@@ -4,13 +4,11 @@
 #include <unicode/regex.h>
 #include <unicode/uchar.h>
 #include <unicode/ustring.h>
-#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <limits>
 
 #include "Support/Exceptions/SupportExceptions.h"
-#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
@@ -52,29 +50,11 @@ void MapCase(std::u16string& text, Function map, Option option) {
   text = std::move(mapped);
 }
 
-const char* GetLocaleName(LocaleMode mode) {
-  switch (mode) {
-    case LocaleMode::Default:
-      return nullptr;  // ICU's default locale
-    case LocaleMode::US:
-      return "en_US";
-  }
-  KOVRA_ABORT("Invalid enum value %d", static_cast<int>(mode));
-}
-
 }  // namespace
 
-// What ends with a zero byte can't be in wide units, whatever the application uses: it is a text of our own.
-kovra_wstring::kovra_wstring(const char* text)
-    : kovra_wstring(
-          text, kNullTerminated,
-          EncodingTraits::GetCodeUnitSize(s_ansiEncoding) == 1 ? s_ansiEncoding : EncodingType::Utf8) {}
+kovra_wstring::kovra_wstring(const char* text) : kovra_wstring(text, kNullTerminated, EncodingType::Utf8) {}
 
-kovra_wstring::kovra_wstring(const char* text, std::int64_t length)
-    : kovra_wstring(text, length, s_ansiEncoding) {}
-
-kovra_wstring::kovra_wstring(const std::string& text)
-    : kovra_wstring(text.data(), static_cast<std::int64_t>(text.size()), s_ansiEncoding) {}
+kovra_wstring::kovra_wstring(const std::string& text) : kovra_wstring(Utf8ToWString(text)) {}
 
 kovra_wstring::kovra_wstring(const char16_t* text) : m_isNull(!text) {
   if (text) m_text = text;
@@ -138,12 +118,6 @@ std::int64_t kovra_wstring::Find(const kovra_wstring& other, std::int64_t start)
   return at == m_text.npos ? -1 : static_cast<std::int64_t>(at);
 }
 
-std::int64_t kovra_wstring::FindLast(const kovra_wstring& other, std::int64_t start) const {
-  if (other.m_text.empty()) return -1;
-  const std::size_t at = m_text.rfind(other.m_text);
-  return at == m_text.npos || static_cast<std::int64_t>(at) < start ? -1 : static_cast<std::int64_t>(at);
-}
-
 bool kovra_wstring::StartsWith(const kovra_wstring& other) const {
   return !m_isNull && !other.m_isNull && m_text.starts_with(other.m_text);
 }
@@ -154,13 +128,6 @@ kovra_wstring kovra_wstring::Substr(std::int64_t start, std::int64_t length) con
   if (m_isNull) return {};
   const std::int64_t from = std::clamp<std::int64_t>(start, 0, GetLength());
   return GetView().substr(from, std::max<std::int64_t>(length, 0));
-}
-
-char32_t kovra_wstring::GetChar32At(std::int64_t index) const {
-  if (index < 0 || index >= GetLength()) return U'\xFFFF';
-  char32_t character;
-  U16_GET(m_text.data(), 0, index, GetLength(), character);
-  return character;
 }
 
 kovra_wstring& kovra_wstring::Replace(const kovra_wstring& from, const kovra_wstring& to) {
@@ -231,13 +198,8 @@ kovra_wstring& kovra_wstring::TruncateAtNul(std::int64_t start) {
   return *this;
 }
 
-kovra_wstring& kovra_wstring::ToLower(LocaleMode mode) {
-  MapCase(m_text, u_strToLower, GetLocaleName(mode));
-  return *this;
-}
-
-kovra_wstring& kovra_wstring::ToUpper(LocaleMode mode) {
-  MapCase(m_text, u_strToUpper, GetLocaleName(mode));
+kovra_wstring& kovra_wstring::ToUpper() {
+  MapCase(m_text, u_strToUpper, "en_US");
   return *this;
 }
 

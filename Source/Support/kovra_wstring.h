@@ -12,7 +12,6 @@
 namespace Kovra::Support {
 
 enum class ComparisonMode { CaseInsensitive = 0, CaseFolded = 1 };
-enum class LocaleMode { Default = 0, US = 1 };
 
 // The string type of the whole driver: UTF-16 text, or NULL, which is not the empty string (a catalog
 // argument that is NULL doesn't restrict anything, an empty one does). Lengths and indices count UTF-16
@@ -20,9 +19,8 @@ enum class LocaleMode { Default = 0, US = 1 };
 class kovra_wstring {
  public:
   kovra_wstring() = default;  // NULL
-  // The narrow forms decode in the application's ANSI encoding. A null pointer gives NULL.
+  // Without an encoding, narrow text is the driver's or the system's own: UTF-8. A null pointer gives NULL.
   kovra_wstring(const char* text);
-  kovra_wstring(const char* text, std::int64_t length);
   kovra_wstring(const std::string& text);
   kovra_wstring(const char16_t* text);
   kovra_wstring(std::u16string text) : m_text(std::move(text)), m_isNull(false) {}
@@ -39,12 +37,10 @@ class kovra_wstring {
   bool IsEmpty() const { return m_text.empty(); }  // true for NULL too
   std::int64_t GetLength() const { return static_cast<std::int64_t>(m_text.size()); }
   std::int64_t GetLengthInBytes() const { return GetLength() * 2; }
-  const char16_t* GetConstBuffer() const { return m_isNull ? nullptr : m_text.data(); }
   std::u16string_view GetView() const { return m_text; }
 
   // Text in another encoding, without a terminator; NULL gives an empty text.
   std::string GetAsString(EncodingType encoding) const;
-  std::string GetAsString() const { return GetAsString(s_ansiEncoding); }
   std::string GetAsUtf8() const { return GetAsString(EncodingType::Utf8); }
 
   void Clear();  // makes it NULL
@@ -67,13 +63,10 @@ class kovra_wstring {
   }
 
   std::int64_t Find(const kovra_wstring& other, std::int64_t start = 0) const;
-  // The last occurrence that begins at or after `start`.
-  std::int64_t FindLast(const kovra_wstring& other, std::int64_t start = 0) const;
   bool StartsWith(const kovra_wstring& other) const;
   kovra_wstring Substr(std::int64_t start) const;
   kovra_wstring Substr(std::int64_t start, std::int64_t length) const;
   char16_t operator[](std::size_t index) const { return index < m_text.size() ? m_text[index] : u'\xFFFF'; }
-  char32_t GetChar32At(std::int64_t index) const;
 
   kovra_wstring& Replace(const kovra_wstring& from, const kovra_wstring& to);
   // `flags` are ICU's, and kReplaceFirst.
@@ -86,8 +79,7 @@ class kovra_wstring {
   kovra_wstring& Trim();                // white space at both ends
   kovra_wstring& TrimTrailingBlanks();  // spaces and tabs at the end
   kovra_wstring& TruncateAtNul(std::int64_t start = 0);
-  kovra_wstring& ToLower(LocaleMode mode = LocaleMode::Default);
-  kovra_wstring& ToUpper(LocaleMode mode = LocaleMode::Default);
+  kovra_wstring& ToUpper();  // the same in every locale
   // Folded so that the capital I with a dot, "I" and "i" are one letter in every locale.
   kovra_wstring GetCaseFolded() const;
 

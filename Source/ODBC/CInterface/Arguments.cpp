@@ -16,9 +16,8 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
                        EncodingType ansiEncoding) {
   if (text && length < 0 && length != SQL_NTS)
     KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
-  return form == TextForm::Wide
-             ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
-             : ODBCStringConverter::ConvertSQLCHARCharsToWString(text, length, ansiEncoding);
+  return form == TextForm::Wide ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
+                                : kovra_wstring(text, length, ansiEncoding);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
     try {
       Platform::SetLogToStdErr(true);
       Platform::LogToStdErr("[ODBC] Failed to allocate environment handle: " +
-                            TranslateCurrentException().ToString().GetAsString());
+                            TranslateCurrentException().ToString().GetAsUtf8());
       Platform::SetLogToStdErr(false);
     } catch (...) {
     }

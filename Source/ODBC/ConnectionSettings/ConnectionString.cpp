@@ -65,7 +65,7 @@ bool ParseConnectionString(const kovra_wstring& text, DSI::DSIConnSettingRequest
 
     kovra_wstring key(reader.ReadUntil(u'='));
     if (key.IsEmpty() || !reader.Skip(u'=')) ThrowInvalid();
-    key.Trim().ToUpper(LocaleMode::US);
+    key.Trim().ToUpper();
     if (!isDecided && (key == u"DRIVER" || key == u"DSN")) {
       isDecided = true;
       isDriverConnection = key == u"DRIVER";

@@ -23,21 +23,6 @@ ErrorException::ErrorException(SqlState state, std::int32_t componentId, kovra_w
   m_customState = state;
 }
 
-ErrorException ErrorException::WithText(SqlState state, std::int32_t nativeErrorCode, kovra_wstring text,
-                                        std::int32_t row, std::int32_t column) {
-  ErrorException exception = WithText(DIAG_GENERAL_ERROR, nativeErrorCode, std::move(text), row, column);
-  exception.m_customState = state;
-  return exception;
-}
-
-ErrorException ErrorException::WithText(DiagState state, std::int32_t nativeErrorCode, kovra_wstring text,
-                                        std::int32_t row, std::int32_t column) {
-  ErrorException exception(state, COMPONENT_NONE, std::move(text), {}, row, column);
-  exception.m_nativeErrorCode = nativeErrorCode;
-  exception.m_isMessageLoaded = true;
-  return exception;
-}
-
 bool ErrorException::LoadMessage(IMessageSource* source, const std::string& locale) {
   if (m_isMessageLoaded) return true;
   if (!source) return false;
@@ -111,11 +96,11 @@ void ErrorException::LogCurrentException(ILogger* logger, const char* nameSpace,
   }
 }
 
-kovra_wstring DescribeCurrentException(IMessageSource* source, const std::string& locale) {
+kovra_wstring DescribeCurrentException() {
   try {
     throw;
   } catch (const ErrorException& exception) {
-    return source ? ErrorException(exception).GetMessageText(source, locale) : exception.ToString();
+    return exception.ToString();
   } catch (const std::exception& exception) {
     return exception.what();
   } catch (const std::string& text) {
@@ -128,16 +113,6 @@ kovra_wstring DescribeCurrentException(IMessageSource* source, const std::string
     return text;
   } catch (...) {
     return u"Unknown exception.";
-  }
-}
-
-ErrorException GetCurrentErrorException(std::int32_t componentId) {
-  try {
-    throw;
-  } catch (const ErrorException& exception) {
-    return exception;
-  } catch (...) {
-    return ErrorException(DIAG_GENERAL_ERROR, componentId, DescribeCurrentException());
   }
 }
 

@@ -15,7 +15,6 @@ class IMessageSource;
 
 // Who owns a message key, and so which message file holds its text.
 enum ComponentId : std::int32_t {
-  COMPONENT_NONE = 0,  // the exception already carries its final text
   COMPONENT_ODBC = 1,
   COMPONENT_DSI = 2,
   COMPONENT_SUPPORT = 3,
@@ -40,12 +39,6 @@ class ErrorException {
   ErrorException(const ErrorException&) = default;
   ErrorException& operator=(const ErrorException&) = default;
 
-  // An exception whose text is final, such as one that a server wrote.
-  static ErrorException WithText(SqlState state, std::int32_t nativeErrorCode, kovra_wstring text,
-                                 std::int32_t row = kUnknown, std::int32_t column = kUnknown);
-  static ErrorException WithText(DiagState state, std::int32_t nativeErrorCode, kovra_wstring text,
-                                 std::int32_t row = kUnknown, std::int32_t column = kUnknown);
-
   static constexpr std::int32_t kUnknown = -1;  // no row, no column
 
   DiagState GetDiagState() const { return m_diagState; }
@@ -61,7 +54,6 @@ class ErrorException {
   const kovra_wstring& GetMessageKey() const { return m_messageKey; }
   const MessageParameters& GetMessageParams() const { return m_parameters; }
   bool HasParameters() const { return !m_parameters.empty(); }
-  bool IsMessageLoaded() const { return m_isMessageLoaded; }
 
   // Load the message at the first call; it then stays in that language. Without a source they give a fixed
   // text and -1, and keep the key for a later call.
@@ -94,8 +86,7 @@ class ErrorException {
   bool m_isMessageLoaded = false;
 };
 
-// Inside a catch block: the exception being handled as text, or as an ErrorException of that component.
-kovra_wstring DescribeCurrentException(IMessageSource* source = nullptr, const std::string& locale = {});
-ErrorException GetCurrentErrorException(std::int32_t componentId);
+// Inside a catch block: the exception being handled as text.
+kovra_wstring DescribeCurrentException();
 
 }  // namespace Kovra::Support

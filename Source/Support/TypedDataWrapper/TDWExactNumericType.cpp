@@ -126,18 +126,6 @@ bool TDWExactNumericType::Set(std::string_view text, bool throwOnError) {
   return true;
 }
 
-bool TDWExactNumericType::Set(std::span<const std::uint8_t> magnitude, std::int16_t scale, bool isNegative,
-                              bool throwOnError) {
-  *this = {};
-  m_isValid = magnitude.size() <= LargeInteger::kBytes;
-  if (m_isValid) {
-    *this = {LargeInteger::FromBytes(magnitude), scale, isNegative};
-  } else if (throwOnError) {
-    KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_RANGE, {"Value length out-of-range", "Set"}));
-  }
-  return m_isValid;
-}
-
 bool TDWExactNumericType::HasFraction() const {
   LargeInteger whole = m_magnitude;
   return m_scale > 0 && whole.ScaleByPowerOfTen(-m_scale) == Rescaled::Truncated;
@@ -279,33 +267,6 @@ bool TDWExactNumericType::Adjust(std::int32_t precision, std::int16_t scale) {
   }
   *this = value;
   return truncated;
-}
-
-void TDWExactNumericType::Round(std::int16_t scale) {
-  LargeInteger magnitude = m_magnitude;
-  if (magnitude.ScaleByPowerOfTenRounded(scale - m_scale) == Rescaled::Overflow) {
-    KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_ARITHMETIC, {"Round"}));
-  }
-  m_magnitude = magnitude;
-  m_scale = scale;
-}
-
-TDWExactNumericType operator+(const TDWExactNumericType& a, const TDWExactNumericType& b) {
-  if (a.m_scale < b.m_scale) return b + a;
-  TDWExactNumericType sum = a;
-  LargeInteger other = b.m_magnitude;
-  bool fits = other.ScaleByPowerOfTen(a.m_scale - b.m_scale) != Rescaled::Overflow;
-  if (a.m_isNegative == b.m_isNegative) {
-    fits = fits && sum.m_magnitude.Add(other);
-  } else {
-    if (sum.m_magnitude < other) {
-      std::swap(sum.m_magnitude, other);
-      sum.m_isNegative = b.m_isNegative;
-    }
-    sum.m_magnitude.Subtract(other);
-  }
-  if (!fits) KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_ARITHMETIC, {"+"}));
-  return sum;
 }
 
 std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumericType& b) {

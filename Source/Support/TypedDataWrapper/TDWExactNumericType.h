@@ -42,8 +42,6 @@ class TDWExactNumericType {
   explicit TDWExactNumericType(std::string_view text) { Set(text, true); }
   // The same; without throwOnError such a text makes the value invalid. Returns IsValid().
   bool Set(std::string_view text, bool throwOnError);
-  // Digits as bytes, the least significant first; up to 56 of them.
-  bool Set(std::span<const std::uint8_t> magnitude, std::int16_t scale, bool isNegative, bool throwOnError);
 
   constexpr bool IsValid() const { return m_isValid; }
   constexpr bool IsZero() const { return m_magnitude.IsZero(); }
@@ -93,11 +91,6 @@ class TDWExactNumericType {
   bool SetScale(std::int16_t scale);
   // SetScale, and throws when the value then has more than `precision` digits.
   bool Adjust(std::int32_t precision, std::int16_t scale);
-  // Rounds to `scale` digits after the point, halves away from zero.
-  void Round(std::int16_t scale);
-
-  // Throws a SupportException when the sum has more digits than fit.
-  friend TDWExactNumericType operator+(const TDWExactNumericType& a, const TDWExactNumericType& b);
 
   // By value: the scale doesn't matter, nor the sign of zero.
   friend std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumericType& b);

@@ -65,10 +65,7 @@ kovra_wstring Describe(Thrown thrown) {
   try {
     throw thrown;
   } catch (...) {
-    const ErrorException exception = GetCurrentErrorException(COMPONENT_ODBC);
-    EXPECT_EQ(exception.GetMessageKey(), DescribeCurrentException());
-    EXPECT_EQ(exception.GetSqlState(), "HY000");
-    return exception.GetMessageKey();
+    return DescribeCurrentException();
   }
 }
 

@@ -44,16 +44,10 @@ TYPED_TEST_SUITE(IntegerTest, Integers);
 TYPED_TEST(IntegerTest, LimitsSurviveTextAndBack) {
   using T = TypeParam;
   for (T number : {std::numeric_limits<T>::min(), T{0}, T{9}, T{10}, T{99}, std::numeric_limits<T>::max()}) {
-    const std::string text = ConvertIntegerToString(number);
+    const std::string text = std::to_string(number);
     EXPECT_EQ(ConvertStringToInteger<T>(text, true), number);
     EXPECT_EQ(ConvertWStringToInteger<T>(ConvertIntegerToWString(number), true), number);
     EXPECT_EQ(GetNumberOfDigits(number), static_cast<int>(text.size()) - (number < 0));
-
-    std::string buffer(text.size() + 3, '#');
-    EXPECT_EQ(ConvertIntegerToBuffer(number, text.size() + 1, buffer.data() + 1), buffer.data() + 1);
-    EXPECT_EQ(buffer, '#' + text + '\0' + '#');
-    EXPECT_EQ(GetError([&] { ConvertIntegerToBuffer(number, text.size(), buffer.data()); }),
-              "NumToStrConvFailed " + text);
   }
 }
 
@@ -209,7 +203,7 @@ TEST(NumberConverterTest, HostsDecimalCommaDoesNotMatter) {
   EXPECT_EQ(ToText(1.5, 15), "1.5");
   EXPECT_EQ(ToText(1.5e-20, 15), "1.5e-020");
   EXPECT_EQ(ConvertStringToFloatingPoint("1.5", true), 1.5);
-  EXPECT_EQ(ConvertIntegerToString(1234567), "1234567");
+  EXPECT_EQ(std::to_string(1234567), "1234567");
   std::setlocale(LC_NUMERIC, "C");
   unsetenv("LOCPATH");
 }

@@ -69,7 +69,6 @@ TEST(StreamConverterTest, JoinsWhereverPiecesAndBuffersEnd) {
     for (const bool terminates : {false, true}) {
       const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(pair.to);
       const auto converter = StreamConverterFactory::CreateStreamConverter(pair.from, pair.to, terminates);
-      EXPECT_TRUE(converter->MatchesEncodings(pair.from, pair.to));
       for (const std::size_t pieceSize : {1, 2, 3, 4, 5, 7, 64, 1000, 100000}) {
         for (const std::size_t bufferSize : {1, 2, 3, 5, 8, 11, 12, 13, 63, 200, 4096, 100000}) {
           if (terminates && bufferSize < 8 + unitSize) continue;  // no room for a character
@@ -90,7 +89,7 @@ TEST(StreamConverterTest, SplitsNoCharacterBeforeATerminator) {
   const auto converter =
       StreamConverterFactory::CreateStreamConverter(EncodingType::Utf16LE, EncodingType::Utf8, true);
   const kovra_wstring text = u"\u20AC";
-  converter->SetSource(text.GetConstBuffer(), text.GetLengthInBytes());
+  converter->SetSource(text.GetView().data(), text.GetLengthInBytes());
   char buffer[5] = "####";
   converter->SetTarget(buffer, 3);
   EXPECT_EQ(converter->Convert(false), 0);

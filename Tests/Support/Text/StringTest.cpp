@@ -23,7 +23,7 @@ TEST(WStringTest, TellsNullFromEmpty) {
   EXPECT_TRUE((null + null).IsNull());
   EXPECT_EQ(null + u"a", kovra_wstring(u"a"));
   EXPECT_FALSE((null + empty).IsNull());
-  EXPECT_EQ(null.GetAsString(), "");
+  EXPECT_EQ(null.GetAsUtf8(), "");
   EXPECT_TRUE(kovra_wstring(null).Trim().ToUpper().Replace(u"a", u"b").IsNull());
 
   kovra_wstring source = u"a long text that lies on the heap";
@@ -32,15 +32,12 @@ TEST(WStringTest, TellsNullFromEmpty) {
   EXPECT_EQ(target.GetLength(), 33);
 }
 
-TEST(WStringTest, DecodesInTheApplicationsEncoding) {
-  const struct {
-    const char* encoding;
-    const char16_t* decoded;
-  } cases[] = {{"latin1", u"a\u00C3\u00A9"}, {"UTF-16", u"a\u00E9"}, {"UTF-8", u"a\u00E9"}};
-  for (const auto& c : cases) {
-    setenv("KOVRA_APP_ANSI_ENCODING", c.encoding, 1);
+TEST(WStringTest, ReadsOurOwnTextsWhateverTheApplicationUses) {
+  for (const char* encoding : {"latin1", "UTF-16", "IBM037", "UTF-8"}) {
+    setenv("KOVRA_APP_ANSI_ENCODING", encoding, 1);
     kovra_wstring::InitializeAnsiEncoding();
-    EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(c.decoded)) << c.encoding;
+    EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(u"a\u00E9")) << encoding;
+    EXPECT_EQ(kovra_wstring(std::to_string(12)), kovra_wstring(u"12")) << encoding;
   }
   unsetenv("KOVRA_APP_ANSI_ENCODING");
 }
@@ -77,8 +74,6 @@ TEST(WStringTest, Searches) {
   EXPECT_EQ(text.Find(u"bc", 99), -1);
   EXPECT_EQ(text.Find(u""), -1);
   EXPECT_EQ(text.Find(kNull), -1);
-  EXPECT_EQ(text.FindLast(u"bc"), 4);
-  EXPECT_EQ(text.FindLast(u"bc", 5), -1);
   EXPECT_TRUE(text.StartsWith(u"abc"));
   EXPECT_FALSE(text.StartsWith(kNull));
   EXPECT_EQ(text.Substr(4), kovra_wstring(u"bc"));
@@ -86,7 +81,6 @@ TEST(WStringTest, Searches) {
   EXPECT_EQ(text.Substr(99, 2), kovra_wstring(u""));
   EXPECT_TRUE(kNull.Substr(0).IsNull());
   EXPECT_EQ(text[6], u'\xFFFF');
-  EXPECT_EQ(kovra_wstring(u"a\U0001F600").GetChar32At(1), U'\U0001F600');
 }
 
 TEST(WStringTest, Edits) {
@@ -98,8 +92,7 @@ TEST(WStringTest, Edits) {
   EXPECT_EQ(kovra_wstring(u" a \t ").TrimTrailingBlanks(), kovra_wstring(u" a"));
   EXPECT_EQ(kovra_wstring(std::u16string(u"a\0b\0", 4)).TruncateAtNul(2),
             kovra_wstring(std::u16string(u"a\0b", 3)));
-  EXPECT_EQ(kovra_wstring(u"Straße").ToUpper(LocaleMode::US), kovra_wstring(u"STRASSE"));
-  EXPECT_EQ(kovra_wstring(u"ÀB").ToLower(), kovra_wstring(u"àb"));
+  EXPECT_EQ(kovra_wstring(u"Straße").ToUpper(), kovra_wstring(u"STRASSE"));
 }
 
 TEST(WStringTest, ReplacesByRegularExpression) {

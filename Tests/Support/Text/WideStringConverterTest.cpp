@@ -100,7 +100,6 @@ TEST(WideStringConverterTest, EncodesAsIcuDoesIntoEveryBuffer) {
       if (GetTranscoder(EncodingType::Utf16LE, encoding) && encoding != EncodingType::Utf8)
         EraseInvisible(text);
       const std::size_t full = WideStringConverter::GetEncodedLength(text, encoding);
-      ASSERT_LE(full, WideStringConverter::GetMaxEncodedLength(text, encoding));
       for (std::size_t capacity = 0; capacity <= full + 1; ++capacity) {
         std::string expected(capacity, '\0');
         ASSERT_EQ(icu.Encode(text, expected), full);

@@ -71,18 +71,11 @@ TEST(ExactNumericTest, AgreesWithDecimal) {
       EXPECT_EQ(value.HasFraction(), value != TDWExactNumericType(expected));
     } else if (operation == "compare") {
       EXPECT_EQ(value <=> TDWExactNumericType(b), std::stoi(expected) <=> 0);
-    } else if (operation == "add") {
-      EXPECT_EQ(Compute([&] { return value + TDWExactNumericType(b); }), expected);
     } else {
       const auto rescale = [&] {
         TDWExactNumericType rescaled = value;
-        const auto scale = static_cast<std::int16_t>(std::stoi(b));
-        if (operation == "round") {
-          rescaled.Round(scale);
-        } else {
-          const bool truncated = rescaled.SetScale(scale);
-          EXPECT_EQ(truncated, rescaled != value);
-        }
+        const bool truncated = rescaled.SetScale(static_cast<std::int16_t>(std::stoi(b)));
+        EXPECT_EQ(truncated, rescaled != value);
         return rescaled;
       };
       EXPECT_EQ(Compute(rescale), expected);
@@ -158,16 +151,6 @@ TEST(ExactNumericTest, ExchangesNumericStructs) {
   EXPECT_EQ(TDWExactNumericType("1e38").GetNumericStruct(out, 127, 0), Rescaled::Overflow);
   ASSERT_EQ(TDWExactNumericType(std::string(38, '9')).GetNumericStruct(out, 38, 0), Rescaled::Exact);
   EXPECT_EQ(TDWExactNumericType(out).ToString(), std::string(38, '9'));
-}
-
-TEST(ExactNumericTest, ReadsMagnitudeBytes) {
-  TDWExactNumericType value;
-  const std::uint8_t bytes[57] = {0x39, 0x30};
-  EXPECT_TRUE(value.Set(std::span(bytes, 2), 2, true, true));
-  EXPECT_EQ(value.ToString(), "-123.45");
-  EXPECT_TRUE(value.Set(std::span(bytes, 56), 2, false, true));
-  EXPECT_FALSE(value.Set(bytes, 2, false, false));
-  EXPECT_THROW(value.Set(bytes, 2, false, true), SupportException);
 }
 
 TEST(ExactNumericTest, RefusesBinaryFormsThatItNeverWrites) {

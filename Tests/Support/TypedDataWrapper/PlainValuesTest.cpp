@@ -219,9 +219,8 @@ TEST(PlainValueTest, AllocatesNothing) {
   const std::string digits(120, '7');
   const std::size_t before = CountAllocations();
   TDWExactNumericType number(digits);
-  number.Round(-5);
-  TDWExactNumericType copy = number;
-  copy = TDWExactNumericType(-12.5) + number;
+  number.SetScale(2);
+  const TDWExactNumericType copy = number;
   bool overflow;
   const double value = copy.Get<double>(overflow);
   TDWTimestamp timestamp;

@@ -38,11 +38,6 @@ kovra_wstring ConvertSQLWCHARCharsToWString(const void* text, std::int64_t lengt
   return kovra_wstring(text, length, encoding).TruncateAtNul();
 }
 
-kovra_wstring ConvertSQLCHARCharsToWString(const void* text, std::int64_t lengthInBytes,
-                                           EncodingType encoding) {
-  return kovra_wstring(text, lengthInBytes, encoding);
-}
-
 WideStringConverter::EncodedLength ConvertWStringToBuffer(const kovra_wstring& text, void* buffer,
                                                           std::size_t capacity, EncodingType encoding) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);

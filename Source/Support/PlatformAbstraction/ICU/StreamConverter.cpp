@@ -60,7 +60,6 @@ class StreamConverter : public IStreamConverter {
  public:
   StreamConverter(EncodingType source, EncodingType target, bool terminateTarget)
       : m_sourceEncoding(source),
-        m_targetEncoding(target),
         m_terminatorSize(terminateTarget ? EncodingTraits::GetCodeUnitSize(target) : 0) {}
 
   std::size_t SetSource(const void* data, std::int64_t length) override {
@@ -92,10 +91,6 @@ class StreamConverter : public IStreamConverter {
     m_cutCharacter.Clear();
     m_output.Clear();
     m_hasInput = false;
-  }
-
-  bool MatchesEncodings(EncodingType source, EncodingType target) const override {
-    return source == m_sourceEncoding && target == m_targetEncoding;
   }
 
  protected:
@@ -162,7 +157,6 @@ class StreamConverter : public IStreamConverter {
   }
 
   EncodingType m_sourceEncoding;
-  EncodingType m_targetEncoding;
   std::size_t m_terminatorSize;
 
   SourceBytes m_source{};

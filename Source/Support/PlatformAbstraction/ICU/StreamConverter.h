@@ -35,8 +35,6 @@ class IStreamConverter {
 
   // Forgets the source and whatever is left of it, for the next value.
   virtual void Reset() = 0;
-
-  virtual bool MatchesEncodings(EncodingType source, EncodingType target) const = 0;
 };
 
 namespace StreamConverterFactory {

@@ -140,25 +140,6 @@ std::size_t GetEncodedLength(std::u16string_view text, EncodingType encoding) {
   return ConvertFromWString(text, nullptr, 0, encoding).full;
 }
 
-std::size_t GetMaxEncodedLength(std::u16string_view text, EncodingType encoding) {
-  switch (encoding) {
-    case EncodingType::Latin1:
-    case EncodingType::Cp1252:
-    case EncodingType::Ibm5348:
-      return text.size();
-    case EncodingType::Utf16LE:
-    case EncodingType::Utf16BE:
-      return text.size() * 2;
-    case EncodingType::Utf8:
-      return text.size() * 3;
-    case EncodingType::Utf32LE:
-    case EncodingType::Utf32BE:
-      return text.size() * 4;
-    default:
-      return GetEncodedLength(text, encoding);
-  }
-}
-
 std::size_t GetNulTerminatedStringLength(const void* bytes, EncodingType encoding) {
   switch (EncodingTraits::GetCodeUnitSize(encoding)) {
     case 2:

@@ -29,8 +29,6 @@ EncodedLength ConvertFromWString(std::u16string_view text, void* buffer, std::si
                                  EncodingType encoding);
 
 std::size_t GetEncodedLength(std::u16string_view text, EncodingType encoding);
-// A bound that is quick to tell for the common encodings.
-std::size_t GetMaxEncodedLength(std::u16string_view text, EncodingType encoding);
 
 // The bytes before the first code unit of zero.
 std::size_t GetNulTerminatedStringLength(const void* bytes, EncodingType encoding);
