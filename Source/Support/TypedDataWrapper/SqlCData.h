@@ -24,7 +24,6 @@ class SqlCData {
     else
       m_metadata = m_factory->CreateNewSqlCTypeMetadata(cType);
     m_data = nullptr;
-    m_offset = 0;
     m_convertedLength = 0;
     m_isNull = false;
   }
@@ -32,14 +31,10 @@ class SqlCData {
   SqlCTypeMetadata& GetMetadata() { return m_metadata; }
   const SqlCTypeMetadata& GetMetadata() const { return m_metadata; }
 
-  // The application's buffer, and how far into it the current value begins. Without a buffer, conversions to
-  // this object only say how long the value is.
-  void* GetDataPointer() const { return m_data; }
+  // Where the value lies in the application's buffer. Without it, conversions to this object only say how
+  // long the value is.
+  std::byte* GetValue() const { return m_data; }
   void SetDataPointer(void* data) { m_data = static_cast<std::byte*>(data); }
-  void ClearDataPointer() { m_data = nullptr; }
-  std::size_t GetOffset() const { return m_offset; }
-  void SetOffset(std::size_t offset) { m_offset = offset; }
-  std::byte* GetValue() const { return m_data ? m_data + m_offset : nullptr; }
 
   // The bytes of a value that comes from the application.
   std::size_t GetLength() const { return m_length; }
@@ -55,7 +50,6 @@ class SqlCData {
   const SqlCTypeMetadataFactory* m_factory;
   SqlCTypeMetadata m_metadata;
   std::byte* m_data = nullptr;
-  std::size_t m_offset = 0;
   std::size_t m_length = 0;
   std::size_t m_convertedLength = 0;
   bool m_isNull = false;

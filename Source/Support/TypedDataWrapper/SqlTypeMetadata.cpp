@@ -32,8 +32,6 @@ void SqlTypeMetadata::SetType(const SqlTypeRow& row, EncodingType encoding, bool
   m_precision = row.precision;
   m_scale = 0;
   m_radix = row.radix;
-  m_columnSize = row.columnSize;
-  m_customType = 0;
   m_isUnsigned = row.IsUnsigned();
   m_isAttached = isAttached && IsCharacterOrBinaryType();
   m_typeName = row.GetTypeName();
@@ -48,7 +46,6 @@ void SqlTypeMetadata::SetUnsigned(bool isUnsigned) {
   m_row = row;
   m_type = row->type;
   m_precision = row->precision;
-  m_columnSize = row->columnSize;
   m_localTypeName = row->name;
 }
 
@@ -65,7 +62,7 @@ std::size_t SqlTypeMetadata::GetColumnSize(std::size_t length) const {
   if (IsExactNumericType()) return m_precision;
   if (IsTimeOrTimestampType() || IsIntervalType())
     return GetLengthBeforeFraction() + (HasSeconds() ? GetFractionLength(m_precision) : 0);
-  return m_columnSize;
+  return m_row->columnSize;
 }
 
 std::size_t SqlTypeMetadata::GetDisplaySize(std::size_t length) const {

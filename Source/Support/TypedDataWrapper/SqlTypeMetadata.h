@@ -32,8 +32,6 @@ class SqlTypeMetadata : public TypeMetadata {
   // of the column and counts for character and binary types only.
   virtual std::size_t GetColumnSize(std::size_t length) const;
   virtual std::size_t GetDisplaySize(std::size_t length) const;
-  // For types whose column size follows neither from the length nor from the precision.
-  void SetColumnSize(std::size_t size) { m_columnSize = size; }
 
   // These throw a BadPrecisionException for what the type can't have, and then change nothing.
   void SetLengthOrIntervalPrecision(std::size_t length);
@@ -54,13 +52,10 @@ class SqlTypeMetadata : public TypeMetadata {
 
   // The value holder points at a buffer of the data source instead of having its own.
   bool IsAttached() const { return m_isAttached; }
-  void SetAttached(bool isAttached) { m_isAttached = isAttached; }
 
-  // For the data source: its own code for the type, and a mark for types that this library doesn't know.
+  // The data source's own code for the type.
   std::int16_t GetDataSourceType() const { return m_dataSourceType; }
   void SetDataSourceType(std::int16_t type) { m_dataSourceType = type; }
-  std::int16_t GetCustomType() const { return m_customType; }
-  void SetCustomType(std::int16_t type) { m_customType = type; }
   std::int16_t GetNullable() const { return m_nullable; }
   void SetNullable(std::int16_t nullable) { m_nullable = nullable; }
 
@@ -69,9 +64,7 @@ class SqlTypeMetadata : public TypeMetadata {
   std::size_t GetLengthBeforeFraction() const;
 
   const SqlTypeRow* m_row;
-  std::size_t m_columnSize = 0;
   std::int16_t m_dataSourceType = 0;
-  std::int16_t m_customType = 0;
   std::int16_t m_nullable = 1;  // SQL_NULLABLE
   bool m_isUnsigned = true;
   bool m_isAttached = false;

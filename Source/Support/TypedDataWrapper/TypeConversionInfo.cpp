@@ -26,8 +26,8 @@ kovra_wstring TypeConversionInfo::GetTypeName(const TypeMetadata& metadata) cons
   if (metadata.GetTDWType() <= TDW_C_CUSTOM)
     return m_cTypes.GetTypeName(static_cast<const SqlCTypeMetadata&>(metadata).GetCType());
   const auto& sqlType = static_cast<const SqlTypeMetadata&>(metadata);
-  if (sqlType.GetTDWType() != TDW_SQL_NOTYPE) return m_sqlTypes.GetSqlTypeName(sqlType.GetConciseType());
-  return sqlType.GetCustomType() == 0 ? u"SQL_NOTYPE" : sqlType.GetTypeName();
+  return sqlType.GetTDWType() == TDW_SQL_NOTYPE ? u"SQL_NOTYPE"
+                                                : m_sqlTypes.GetSqlTypeName(sqlType.GetConciseType());
 }
 
 }  // namespace Kovra::Support

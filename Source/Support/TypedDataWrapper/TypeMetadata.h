@@ -8,8 +8,6 @@
 
 namespace Kovra::Support {
 
-class AttributeData;
-
 // What both sides of a conversion know of a type: SqlTypeMetadata describes a column or parameter,
 // SqlCTypeMetadata an application's buffer. The getters are cheap, because every fetched value passes them.
 // Belongs to one column, parameter or descriptor record; not synchronised.
@@ -51,14 +49,9 @@ class TypeMetadata {
 
   // 10 for exact numbers, 2 for floating point, else 0.
   std::int32_t GetNumPrecRadix() const { return m_radix; }
-  void SetNumPrecRadix(std::int32_t radix) { m_radix = radix; }
 
   // Throws a BadTypeMetadataException when precision and scale can't be.
   virtual void CheckValidity() const = 0;
-
-  // Descriptor fields of a product's own types. There are none: null, and false for "not set".
-  virtual const AttributeData* GetField(std::uint16_t /*fieldId*/) const { return nullptr; }
-  virtual bool SetField(std::uint16_t /*fieldId*/, const AttributeData& /*value*/) { return false; }
 
  protected:
   TypeMetadata() = default;

@@ -17,12 +17,6 @@ kovra_wstring SqlTypeUtilities::GetSqlTypeName(std::int16_t code) const {
   return row ? kovra_wstring(u"SQL_") + row->GetTypeName() : u"UNKNOWN";
 }
 
-kovra_wstring SqlTypeUtilities::GetTDWTypeName(TDWType type) {
-  const SqlTypeRow* row = FindSqlType(type);
-  if (type == TDW_SQL_CUSTOM) return u"TDW_SQL_CUSTOM";
-  return kovra_wstring(u"TDW_SQL_") + (row ? row->name : u"NOTYPE");
-}
-
 std::uint16_t SqlCTypeUtilities::GetTypeClasses(std::int16_t code) const {
   const SqlCTypeRow* row = FindCType(code);
   return row ? row->classes : 0;

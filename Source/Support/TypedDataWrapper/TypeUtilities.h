@@ -19,13 +19,9 @@ class TypeUtilities {
 
   virtual std::uint16_t GetTypeClasses(std::int16_t code) const = 0;  // TypeClass flags
   virtual bool IsCustomType(std::int16_t /*code*/) const { return false; }
-  virtual bool HasCustomField(std::int16_t /*code*/, std::uint16_t /*fieldId*/) const { return false; }
 
   bool IsCharacterType(std::int16_t code) const { return Is(code, TypeClass::Character); }  // narrow
   bool IsWideCharacterType(std::int16_t code) const { return Is(code, TypeClass::Wide); }
-  bool IsAnyCharacterType(std::int16_t code) const {
-    return Is(code, TypeClass::Character | TypeClass::Wide);
-  }
   bool IsBinaryType(std::int16_t code) const { return Is(code, TypeClass::Binary); }
   bool IsCharacterOrBinaryType(std::int16_t code) const {
     return Is(code, TypeClass::Character | TypeClass::Wide | TypeClass::Binary);
@@ -34,9 +30,6 @@ class TypeUtilities {
   bool IsIntegerType(std::int16_t code) const { return Is(code, TypeClass::Integer); }
   bool IsExactNumericType(std::int16_t code) const { return Is(code, TypeClass::Exact); }
   bool IsApproximateType(std::int16_t code) const { return Is(code, TypeClass::Approximate); }
-  bool IsNumericType(std::int16_t code) const {
-    return Is(code, TypeClass::Integer | TypeClass::Exact | TypeClass::Approximate);
-  }
   bool IsDatetimeType(std::int16_t code) const { return Is(code, TypeClass::DateTime); }
   bool IsTimeOrTimestampType(std::int16_t code) const { return Is(code, TypeClass::Time); }
   bool IsIntervalType(std::int16_t code) const { return Is(code, TypeClass::Interval); }
@@ -49,7 +42,6 @@ class SqlTypeUtilities : public TypeUtilities {
  public:
   std::uint16_t GetTypeClasses(std::int16_t code) const override;
   virtual kovra_wstring GetSqlTypeName(std::int16_t code) const;  // SQL_VARCHAR, or UNKNOWN
-  static kovra_wstring GetTDWTypeName(TDWType type);              // TDW_SQL_VARCHAR
   bool IsSupportedType(std::int16_t code) const { return FindSqlType(code) || IsCustomType(code); }
 };
 

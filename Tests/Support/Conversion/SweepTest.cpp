@@ -149,8 +149,7 @@ class Binding {
     m_target.GetMetadata().SetOctetLength(capacity);
     const std::size_t size = m_target.GetMetadata().GetBufferLength();
     std::string memory(kBefore + size + 16, kGuard);
-    m_target.SetDataPointer(memory.data() + 2);
-    m_target.SetOffset(kBefore - 2);
+    m_target.SetDataPointer(memory.data() + kBefore);
 
     const std::size_t allocations = CountAllocations();
     const ConversionResult* result = m_converter->Convert(m_column.GetValue(), m_target);
@@ -161,7 +160,7 @@ class Binding {
   }
 
   std::size_t Measure() {
-    m_target.ClearDataPointer();
+    m_target.SetDataPointer(nullptr);
     m_converter->Convert(m_column.GetValue(), m_target);
     return m_target.GetConvertedLength();
   }

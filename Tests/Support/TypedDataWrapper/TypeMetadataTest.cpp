@@ -258,13 +258,10 @@ TEST(SqlCDataTest, ResetMakesItAnotherType) {
   data.GetMetadata().SetPrecision(2);
   char buffer[8];
   data.SetDataPointer(buffer);
-  data.SetOffset(3);
-  EXPECT_EQ(static_cast<void*>(data.GetValue()), buffer + 3);
 
   data.Reset(SQL_C_TYPE_TIMESTAMP);
   EXPECT_EQ(data.GetMetadata().GetPrecision(), 6);
   EXPECT_EQ(data.GetValue(), nullptr);
-  EXPECT_EQ(data.GetOffset(), 0u);
 
   data.Reset(SQL_C_CHAR);
   EXPECT_EQ(data.GetMetadata().GetTDWType(), TDW_C_CHAR);

@@ -13,11 +13,11 @@ class ISqlToCConverter {
  public:
   virtual ~ISqlToCConverter() = default;
 
-  // Writes the source's value into the target's buffer, behind its offset and never beyond its length, and
-  // sets the target's null flag and converted length (the whole value's length in bytes, without a
-  // terminator, even when less was written). A target without a buffer only gets the length. Answers what
-  // there is to tell, or null; the result isn't the caller's to delete. Always starts at the beginning of
-  // the value: pieces are the caller's business. Throws an ErrorException for text that is broken.
+  // Writes the source's value into the target's buffer, never beyond its length, and sets the target's null
+  // flag and converted length (the whole value's length in bytes, without a terminator, even when less was
+  // written). A target without a buffer only gets the length. Answers what there is to tell, or null; the
+  // result isn't the caller's to delete. Always starts at the beginning of the value: pieces are the caller's
+  // business. Throws an ErrorException for text that is broken.
   virtual const ConversionResult* Convert(const SqlData& source, SqlCData& target) = 0;
 };
 
