@@ -196,15 +196,20 @@ TEST(Query, CanBeCancelledFromAnotherThread) {
   Application application;
   for (const char* columns : {"COUNT(*) FROM t", "n FROM t"}) {  // while executing, while fetching
     SCOPED_TRACE(columns);
+    std::atomic<bool> isRunning = true;
     std::thread canceller([&] {
-      std::this_thread::sleep_for(100ms);
-      SQLCancel(application.statement);
+      while (isRunning) {  // a request between two calls may have no effect
+        std::this_thread::sleep_for(100ms);
+        SQLCancel(application.statement);
+      }
     });
     SQLRETURN result = application.Execute(endless + columns);
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
+    const std::string state = application.GetError().substr(0, 5);
+    isRunning = false;
     canceller.join();
     EXPECT_EQ(result, SQL_ERROR);
-    EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
+    EXPECT_TRUE(state == "HY008" || state == "HY010") << state;  // HY010: the driver manager was faster
     SQLFreeStmt(application.statement, SQL_CLOSE);
     EXPECT_EQ(application.Ask("SELECT 42"), "42");
   }
@@ -241,7 +246,8 @@ TEST(Query, ManyThreadsShareConnections) {
   constexpr int kConnections = 4, kThreads = 16, kRounds = 20;
   std::vector<std::unique_ptr<Application>> applications;
   for (int i = 0; i < kConnections; ++i) {
-    applications.push_back(std::make_unique<Application>("DSN=Drill Sample;AdvancedProperties={EnableSimulatedTransactions=1}"));
+    applications.push_back(
+        std::make_unique<Application>("DSN=Drill Sample;AdvancedProperties={EnableSimulatedTransactions=1}"));
     ASSERT_EQ(SQLSetConnectAttr(applications.back()->connection, SQL_ATTR_AUTOCOMMIT,
                                 SQLPOINTER(SQL_AUTOCOMMIT_OFF), 0),
               SQL_SUCCESS)

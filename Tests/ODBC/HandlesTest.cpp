@@ -143,13 +143,16 @@ TEST(Handles, MayBeFreedWhileOtherThreadsUseThem) {
         SQLGetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, text, sizeof text, &length);
         SQLGetDiagRec(SQL_HANDLE_DBC, connection, 1, text, &length, nullptr, 0, nullptr);
         SQLEndTran(SQL_HANDLE_ENV, environment, SQL_COMMIT);
+        SQLHANDLE added = nullptr;
+        SQLAllocHandle(SQL_HANDLE_DBC, environment, &added);  // goes away with the environment
       }
     });
   }
   for (int round = 0; round < 200; ++round) {
     SQLFreeHandle(SQL_HANDLE_DBC, connection);
     SQLFreeHandle(SQL_HANDLE_ENV, environment);
-    environment = AllocateEnvironment();
+    environment = Allocate(SQL_HANDLE_ENV, nullptr);
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);  // too late for some
     connection = Allocate(SQL_HANDLE_DBC, environment);
   }
   isDone = true;

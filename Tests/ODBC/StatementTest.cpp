@@ -506,6 +506,15 @@ TEST_F(Cancelling, EndsWhatStillWaits) {
   EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
 }
 
+TEST_F(Cancelling, ComesWithTheFreeingOfTheConnection) {
+  std::thread other([&] { EXPECT_EQ(ExecDirect("wait"), SQL_ERROR); });
+  while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, m_connection), SQL_SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  other.join();
+}
+
 TEST_F(Cancelling, WithoutACallClosesTheCursorInODBC2Only) {
   EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
   EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);

@@ -44,13 +44,12 @@ SQLRETURN Allocate(SQLSMALLINT handleType, SQLHANDLE parent, SQLHANDLE* output) 
   });
 }
 
-// Has the parent free an object; from then on its handle is unknown, even if another call still uses it.
+// Has the parent free an object.
 template <class Host, auto kGetParent>
 SQLRETURN Free(SQLHANDLE handle) noexcept {
   return EnterHandle<Host>("SQLFreeHandle", handle, [&](Host& host) {
     LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLFreeHandle", "Freeing", Host::kHandleType);
     std::invoke(kGetParent, host).SQLFreeHandle(host);
-    HandleMap::Unregister(handle);
     return SQL_SUCCESS;
   });
 }
@@ -115,6 +114,7 @@ SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE input, SQLHAN
 SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT handleType, SQLHANDLE handle) {
   switch (handleType) {
     case SQL_HANDLE_ENV:
+      LogEnvironment(__func__, "Freeing");
       return Driver::FreeEnvironment(handle);
     case SQL_HANDLE_DBC:
       return Free<Connection, &Connection::GetParentEnvironment>(handle);

@@ -57,9 +57,12 @@ Connection::Connection(std::shared_ptr<Environment> environment, std::unique_ptr
 Connection::~Connection() { Close(); }
 
 void Connection::Close() noexcept {
+  HandleMap::Unregister(GetHandle());
+  m_isClosed = true;
   try {
+    // What runs may hold the lock for long.
+    for (const auto& statement : GetStatements()) statement->CancelRunningCall();
     const std::lock_guard lock(m_connectionLock);
-    m_isClosed = true;
     m_transactions.AbandonTransaction();
     if (GetCurrentState() != ConnectionState::Allocated) Disconnect();
   } catch (...) {
@@ -78,10 +81,7 @@ void Connection::Disconnect() {
     descriptors.swap(m_descriptors);
     m_cursorNames.clear();
   }
-  for (const auto& statement : statements) {
-    HandleMap::Unregister(statement->GetHandle());
-    statement->Close();
-  }
+  for (const auto& statement : statements) statement->Close();
   for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
   try {
     m_connection->Disconnect();
@@ -122,9 +122,9 @@ SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& conn
     try {
       const SQLRETURN result = connect();
       if (SQL_SUCCEEDED(result)) {
+        m_isConnected = true;
         if (std::exchange(m_isAutoCommitOffDelayed, false) && IsTransactionSupported())
           m_attributes.SetAttribute(SQL_ATTR_AUTOCOMMIT, ValueIn(TextForm::Wide, nullptr, SQL_IS_UINTEGER));
-        m_isConnected = true;
       }
       followSettings();
       return result;
@@ -222,6 +222,7 @@ void Connection::SQLFreeHandle(HandleObject& object) {
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
     if (!descriptor) KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"FreeImplicitAppDesc"));
+    HandleMap::Unregister(descriptor->GetHandle());
     for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
   }
 }
@@ -273,7 +274,7 @@ template <class Body>
 SQLRETURN Connection::RunExecution(const char* function, Statement& statement, Body&& execute) {
   const Statement::CancelableCall call(statement);
   return Run(function, m_connectionLock, [&]() -> SQLRETURN {
-    if (!m_isConnected) return SQL_INVALID_HANDLE;  // freed with its connection while it waited
+    if (m_isClosed || !m_isConnected) return SQL_INVALID_HANDLE;  // freed while it waited
     try {
       m_transactions.BeginTransaction();
     } catch (...) {

@@ -121,10 +121,10 @@ class Connection : public HandleObject, public TaskHost {
   std::atomic<EncodingType> m_ansiEncoding;
 
   std::recursive_mutex m_connectionLock;
-  Connector m_connector;                  // guarded by m_connectionLock, as the next two
+  Connector m_connector;                  // guarded by m_connectionLock, as the next one
   bool m_isAutoCommitOffDelayed = false;  // asked for before it was known whether there are transactions
-  bool m_isClosed = false;
 
+  std::atomic<bool> m_isClosed = false;
   std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock
   mutable std::mutex m_childrenLock;        // guards everything below; nothing else is called under it
   std::vector<std::shared_ptr<Statement>> m_statements;

@@ -66,8 +66,6 @@ SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
   const auto entry = std::ranges::find(environments, handle, &Environment::GetHandle);
   if (entry == environments.end()) return SQL_INVALID_HANDLE;
 
-  (*s_instance)
-      ->m_log.Log(LogLevel::Info, "Kovra::ODBC", "Driver", "FreeEnvironment", "Freeing environment handle.");
   const std::shared_ptr<Environment> environment = std::move(*entry);
   environments.erase(entry);
   environment->Close();

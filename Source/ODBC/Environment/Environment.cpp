@@ -20,23 +20,27 @@ Environment::Environment(std::shared_ptr<Driver> driver, std::unique_ptr<DSI::IE
 Environment::~Environment() = default;
 
 void Environment::Close() noexcept {
-  for (const auto& connection : TakeConnections()) connection->Close();
-}
-
-std::vector<std::shared_ptr<Connection>> Environment::TakeConnections() noexcept {
-  const std::lock_guard lock(m_lock);
-  return std::exchange(m_connections, {});
+  HandleMap::Unregister(GetHandle());
+  std::vector<std::shared_ptr<Connection>> connections;
+  {
+    const std::lock_guard lock(m_lock);
+    m_isClosed = true;
+    connections.swap(m_connections);
+  }
+  for (const auto& connection : connections) connection->Close();
 }
 
 SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
-  return Run("SQLAllocHandle", [&] {
+  return Run("SQLAllocHandle", [&]() -> SQLRETURN {
     if (handleType != SQL_HANDLE_DBC) KOVRA_THROW(ODBCInternalException(u"AllocNonConnInEnv"));
     if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
     const auto connection = HandleMap::Create<Connection>(std::move(self), m_environment->CreateConnection());
     const std::lock_guard lock(m_lock);
+    if (m_isClosed) return SQL_INVALID_HANDLE;  // freed meanwhile
     m_connections.push_back(connection);
     *output = connection->GetHandle();
+    return SQL_SUCCESS;
   });
 }
 

@@ -40,7 +40,6 @@ class Environment : public HandleObject {
 
  private:
   std::vector<std::shared_ptr<Connection>> GetConnections() const;
-  std::vector<std::shared_ptr<Connection>> TakeConnections() noexcept;
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
 
   const std::shared_ptr<Driver> m_driver;
@@ -49,6 +48,7 @@ class Environment : public HandleObject {
 
   mutable std::mutex m_lock;  // guards everything below
   std::vector<std::shared_ptr<Connection>> m_connections;
+  bool m_isClosed = false;
   std::uint32_t m_openTransactionCount = 0;
 };
 

@@ -50,6 +50,9 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
 Statement::~Statement() = default;
 
 void Statement::Close() noexcept {
+  for (const SQLHANDLE handle :
+       {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(), m_ownApd->GetHandle(), m_ownArd->GetHandle()})
+    HandleMap::Unregister(handle);
   try {
     CancelRunningCall();
   } catch (...) {
@@ -60,9 +63,6 @@ void Statement::Close() noexcept {
   DropQuery();
   m_apd = m_ownApd;
   m_ard = m_ownArd;
-  for (const SQLHANDLE handle :
-       {m_ipd->GetHandle(), m_ird->GetHandle(), m_ownApd->GetHandle(), m_ownArd->GetHandle()})
-    HandleMap::Unregister(handle);
 }
 
 void Statement::DropDescriptor(const Descriptor& descriptor) {
