@@ -205,9 +205,9 @@ TEST(Query, CanBeCancelledFromAnotherThread) {
     });
     SQLRETURN result = application.Execute(endless + columns);
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
-    const std::string state = application.GetError().substr(0, 5);
     isRunning = false;
     canceller.join();
+    const std::string state = application.GetError().substr(0, 5);
     EXPECT_EQ(result, SQL_ERROR);
     EXPECT_TRUE(state == "HY008" || state == "HY010") << state;  // HY010: the driver manager was faster
     SQLFreeStmt(application.statement, SQL_CLOSE);
