@@ -198,10 +198,8 @@ TEST(Query, CanBeCancelledFromAnotherThread) {
     SCOPED_TRACE(columns);
     std::atomic<bool> isRunning = true;
     std::thread canceller([&] {
-      while (isRunning) {  // a request between two calls may have no effect
-        std::this_thread::sleep_for(100ms);
-        SQLCancel(application.statement);
-      }
+      // More than once, because a request between two calls may have no effect.
+      while (std::this_thread::sleep_for(100ms), isRunning) SQLCancel(application.statement);
     });
     SQLRETURN result = application.Execute(endless + columns);
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
