@@ -172,13 +172,6 @@ std::unique_lock<std::recursive_mutex> Connection::LockForStatement() {
 }
 
 template <class T>
-void Connection::AddChild(std::vector<std::shared_ptr<T>>& children, const std::shared_ptr<T>& child) {
-  const std::lock_guard lock(m_childrenLock);
-  CheckConnected();  // it may have ended while the child was made
-  children.push_back(child);
-}
-
-template <class T>
 std::shared_ptr<T> Connection::RemoveChild(std::vector<std::shared_ptr<T>>& children,
                                            const HandleObject& child) {
   const std::lock_guard lock(m_childrenLock);
@@ -198,17 +191,16 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
   return Run("SQLAllocHandle", [&] {
     if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
     const auto lock = LockForStatement();
-    CheckConnected();
     auto self = std::static_pointer_cast<Connection>(shared_from_this());
+    const std::lock_guard childrenLock(m_childrenLock);
+    CheckConnected();
     if (handleType == SQL_HANDLE_STMT) {
-      const auto statement = HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement());
-      AddChild(m_statements, statement);
-      *output = statement->GetHandle();
+      m_statements.push_back(HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement()));
+      *output = m_statements.back()->GetHandle();
     } else {
-      const auto descriptor =
-          HandleMap::Create<AppDescriptor>(std::move(self), AppDescriptor::Kind::Explicit);
-      AddChild(m_descriptors, descriptor);
-      *output = descriptor->GetHandle();
+      m_descriptors.push_back(
+          HandleMap::Create<AppDescriptor>(std::move(self), AppDescriptor::Kind::Explicit));
+      *output = m_descriptors.back()->GetHandle();
     }
   });
 }
@@ -216,9 +208,9 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
 void Connection::SQLFreeHandle(HandleObject& object) {
   const auto lock = LockForStatement();
   if (object.GetHandleType() == SQL_HANDLE_STMT) {
-    const auto statement = RemoveChild(m_statements, object);
-    if (!statement) KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));
-    statement->Close();
+    // It is still listed while it gives up its results, so that the session doesn't end before.
+    static_cast<Statement&>(object).Close();
+    RemoveChild(m_statements, object);  // if a disconnect hasn't
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
     if (!descriptor) KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"FreeImplicitAppDesc"));

@@ -104,8 +104,6 @@ class Connection : public HandleObject, public TaskHost {
   void Disconnect();
 
   template <class T>
-  void AddChild(std::vector<std::shared_ptr<T>>& children, const std::shared_ptr<T>& child);
-  template <class T>
   std::shared_ptr<T> RemoveChild(std::vector<std::shared_ptr<T>>& children, const HandleObject& child);
   bool HasOpenCursors() const;
 
@@ -126,7 +124,9 @@ class Connection : public HandleObject, public TaskHost {
 
   std::atomic<bool> m_isClosed = false;
   std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock
-  mutable std::mutex m_childrenLock;        // guards everything below; nothing else is called under it
+  // Guards everything below. Children are made under it, as that takes a session which doesn't end meanwhile;
+  // nothing else is called.
+  mutable std::mutex m_childrenLock;
   std::vector<std::shared_ptr<Statement>> m_statements;
   std::vector<std::shared_ptr<AppDescriptor>> m_descriptors;
   std::map<const HandleObject*, kovra_wstring> m_cursorNames;  // those that the application chose
