@@ -108,7 +108,7 @@ TEST(BatchReader, CutsValuesAtTheColumnLength) {
                                 {"b", MinorType::VARBINARY, {"abcde", "abcd", "a", ""}}});
   constexpr char kWarning[] =
       "01004 [Kovra][Drill] (40027) The value was cut because it is longer than 4, the length of its column; "
-      "raise StringColumnLength to get all of it.\n";
+      "set a larger StringColumnLength to get all of it.\n";
   Session cutting("AdvancedProperties=StringColumnLength=4");
   EXPECT_EQ(Read(cutting, batch),
             std::string("Grüß|61626364\nGrüß|61626364\nẞẞẞẞ|61\n|\n") + kWarning + kWarning);
@@ -128,6 +128,8 @@ TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
       Read(session, batch),
       "200|18446744073709551615|1969-12-31 23:59:59.999|1969-12-31 23:59:59.999|-429 10:20:30.500000\n");
   EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::DATE, {Bytes(INT64_MAX)}}})), HasSubstr("22008"));
+  EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::INTERVAL, {"3000000-0-0 10:20:30"}}})),
+              HasSubstr("more than 9 digits"));
 }
 
 TEST(BatchReader, ShowsLocalTime) {

@@ -162,12 +162,10 @@ bool ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
   Support::TDWInterval<Support::QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, Year, Month, Day, Hour, Minute,
                        Second, Fraction>
       general;
-  const std::string_view text = column.vector->getValue(row);
-  general.Set(text, true);
+  general.Set(column.vector->getValue(row), true);
   const double days =
       (general.Get<Year>() * 12.0 + general.Get<Month>()) * kDaysPerMonth + general.Get<Day>();
-  if (days >= 1e9)
-    KOVRA_THROW(SupportException(Support::QK_ERR_LEADING_PRECISION_EXCEEDED, {std::string(text)}));
+  if (days >= 1e9) KOVRA_THROW(SupportException(Support::QK_ERR_LEADING_PRECISION_EXCEEDED, {u"9"}));
   target.GetValue<Support::TDWDaySecondInterval>() = {
       {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},
       general.isNegative};
