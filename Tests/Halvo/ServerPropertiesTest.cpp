@@ -117,5 +117,20 @@ TEST(ServerProperties, KeepTheirTypesAndComeBackAfterAReset) {
   EXPECT_EQ(DescribeAll(connection), values);
 }
 
+TEST(ServerProperties, DontSurviveAConnectionToAnotherServer) {
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment), fresh(*environment);
+  ASSERT_EQ(connection.TryToConnect(std::string(kSample) +
+                                    "AdvancedProperties=serverName=Dremio;NonZeroNameMaxLen=1;"
+                                    "EnableSimulatedTransactions=1"),
+            "");
+  connection.Disconnect();
+  const std::string old = std::string(kSample) + "AdvancedProperties=serverVersion=1.8.0";
+  ASSERT_EQ(connection.TryToConnect(old), "");
+  ASSERT_EQ(fresh.TryToConnect(old), "");
+  EXPECT_EQ(DescribeAll(connection), DescribeAll(fresh));
+}
+
 }  // namespace
 }  // namespace Kovra::Halvo

@@ -41,6 +41,7 @@ class DSIConnection : public IConnection {
 
   Support::AttributeData GetProperty(std::int32_t id) const override { return m_properties.Get(id); }
   void SetProperty(std::int32_t id, Support::AttributeData value) override;
+  void RestoreDefault(std::int32_t id) { m_properties.RestoreDefault(id); }
   bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const override;
 
   // For UpdateConnectionSettings: each adds an entry to the response if the setting is missing. With

@@ -51,6 +51,11 @@ void PropertyTable::Set(std::int32_t id, AttributeData value) {
   m_values.insert_or_assign(id, std::move(value));
 }
 
+void PropertyTable::RestoreDefault(std::int32_t id) {
+  const std::lock_guard lock(m_lock);
+  m_values.erase(id);
+}
+
 void PropertyTable::RestoreDefaults() {
   const std::lock_guard lock(m_lock);
   std::erase_if(m_values, [this](const auto& entry) { return FindDefault(entry.first) != nullptr; });

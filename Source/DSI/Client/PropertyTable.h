@@ -37,7 +37,8 @@ class PropertyTable {
   std::optional<Support::AttributeData> Find(std::int32_t id) const;
   Support::AttributeData Get(std::int32_t id) const;  // throws DSIException for an unknown id
   void Set(std::int32_t id, Support::AttributeData value);
-  // Forgets what was set for ids that have a default.
+  // Forgets what was set for one id, or for all that have a default.
+  void RestoreDefault(std::int32_t id);
   void RestoreDefaults();
 
  private:

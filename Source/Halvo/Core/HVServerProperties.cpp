@@ -8,8 +8,6 @@
 #include <limits>
 #include <span>
 
-#include "DSI/Client/PropertyTable.h"
-#include "DSI/DSIProperties.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -20,23 +18,16 @@ using Drill::ServerInfo;
 using Support::AttributeData;
 using enum AttributeData::Type;
 
-// What Drill servers have in common, where that differs from DSIConnection's defaults.
+// What Drill servers have in common where that differs from DSIConnection's defaults, and the defaults of what
+// SetServerProperties may set besides kServerProperties.
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_CONN_CATALOG_NAME, u"Y"},
-    {DSI_CONN_CATALOG_TERM, u"catalog"},
     {DSI_CONN_CATALOG_USAGE, UInt32, 0x1F},
-    {DSI_CONN_SCHEMA_TERM, u"schema"},
     {DSI_CONN_SCHEMA_USAGE, UInt32, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
-    {DSI_CONN_MAX_SCHEMA_NAME_LEN, UInt16, 256},
     {DSI_CONN_MAX_CONCURRENT_ACTIVITIES, UInt16, 1},
     {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, UInt32, 1},
     {DSI_CONN_IDENTIFIER_QUOTE_CHAR, u"`"},
-    {DSI_CONN_SPECIAL_CHARACTERS, u""},
-    {DSI_CONN_ALTER_TABLE, UInt32, SQL_AT_SET_COLUMN_DEFAULT},
     {DSI_CONN_SUBQUERIES, UInt32, SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES},
     {DSI_CONN_COLLATION_SEQ, u"UTF-8"},
-    {DSI_CONN_CONCAT_NULL_BEHAVIOR, UInt16, SQL_CB_NULL},
-    {DSI_CONN_ORDER_BY_COLUMNS_IN_SELECT, u"N"},
     {DSI_CONN_CONVERT_FUNCTIONS, UInt32, SQL_FN_CVT_CAST},
     {DSI_CONN_SQL92_VALUE_EXPRESSIONS, UInt32, 0xF},
     {DSI_CONN_NUMERIC_FUNCTIONS, UInt32, 0x75FD4F},
@@ -44,7 +35,6 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_TIMEDATE_ADD_INTERVALS, UInt32, 0x15F},
     {DSI_CONN_TIMEDATE_DIFF_INTERVALS, UInt32, 0x15F},
     {DSI_CONN_TIMEDATE_FUNCTIONS, UInt32, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
-    {DSI_CONN_SQL92_DATETIME_FUNCTIONS, UInt32, 7},
     {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, UInt32, SQL_SNVF_EXTRACT},
     {DSI_CONN_CONVERT_BIGINT, UInt32, 0x49AD},
     {DSI_CONN_CONVERT_INTEGER, UInt32, 0x49AD},
@@ -75,24 +65,15 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_PARAM_ARRAY_SELECTS, UInt32, 0},
     {DSI_CONN_CREATE_VIEW, UInt32, 0x24},
     {DSI_CONN_DROP_VIEW, UInt32, SQL_DV_DROP_VIEW},
-    {DSI_CONN_FORWARD_ONLY_CURSOR_ATTRIBUTES1, UInt32, 0},
-    {DSI_CONN_FORWARD_ONLY_CURSOR_ATTRIBUTES2, UInt32, 0},
-    {DSI_CONN_PROCEDURE_TERM, u""},
-    {DSI_CONN_PROCEDURES, u"N"},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
-    {DSI_CONN_IDENTIFIER_CASE, UInt16, SQL_IC_MIXED},
     {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},
-    {DSI_CONN_MULT_RESULT_SETS, u"N"},
     {DSI_CONN_NULL_COLLATION, UInt16, SQL_NC_HIGH},
-    {DSI_CONN_ODBC_SQL_CONFORMANCE, Int16, SQL_OSC_CORE},
     {DSI_CONN_OUTER_JOINS, u"F"},
     {DSI_CONN_OJ_CAPABILITIES, UInt32, 0x3F},
     {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS, UInt32, 0x158},
     {DSI_CONN_SERVER_NAME, u""},
     {DSI_CONN_DBMS_NAME, u"Drill"},
     {DSI_CONN_DBMS_VER, u"00.00.0000"},
-    {DSI_CONN_KEYWORDS, u""},
-    {DSI_CONN_MAX_STATEMENT_LEN, UInt32, 0},
 };
 
 // ---- What a server tells of itself ----
@@ -360,7 +341,7 @@ constexpr ServerProperty kServerProperties[] = {
     {DSI_CONN_UNION, GetFlags<&ServerInfo::unions>},
 };
 
-void SetNameAndVersion(IConnection& connection, const HalvoClient& client) {
+void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
   const ServerIdentity& server = client.GetServerIdentity();
   char version[40];
   std::snprintf(version, sizeof version, "%02u.%02u.%04u", server.majorVersion, server.minorVersion,
@@ -380,8 +361,10 @@ void SetNameAndVersion(IConnection& connection, const HalvoClient& client) {
 
 }  // namespace
 
-void SetServerProperties(IConnection& connection, const HVConnectionSettings& settings,
+void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& settings,
                          const HalvoClient& client) {
+  // The handle may have been connected to another server before.
+  for (const ServerProperty& row : kServerProperties) connection.RestoreDefault(row.id);
   for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
   connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(Support::Utf8ToWString(settings.catalog)));
 

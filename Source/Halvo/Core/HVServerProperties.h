@@ -1,12 +1,12 @@
 #pragma once
 
-#include "DSI/IConnection.h"
+#include "DSI/Client/DSIConnection.h"
 #include "Halvo/API/HalvoClient.h"
 
 namespace Kovra::Halvo {
 
 // Sets everything that SQLGetInfo answers, as the server describes itself, else as Drill servers are.
-void SetServerProperties(DSI::IConnection& connection, const HVConnectionSettings& settings,
+void SetServerProperties(DSI::DSIConnection& connection, const HVConnectionSettings& settings,
                          const HalvoClient& client);
 
 }  // namespace Kovra::Halvo
