@@ -141,7 +141,7 @@ TEST(Connect, FailsWithTheReason) {
            "AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1|KrbServiceHost=|KrbServiceName=n",
        "HY000 [Kovra][Drill] (40015)"},
       {std::string(kSample) + "AdvancedProperties=QueryTimeout=soon",
-       "HY000 [Kovra][Support] (30084) A number was expected where 'soon' stands"},
+       "HY000 [Kovra][Support] (30084) A number was expected where 'QueryTimeout=soon' stands"},
   };
   Product product;
   const auto environment = product.CreateEnvironment();

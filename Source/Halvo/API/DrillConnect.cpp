@@ -7,6 +7,7 @@
 
 #include "DSI/Client/DSILog.h"
 #include "Halvo/API/ConfigurationGate.h"
+#include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
@@ -95,7 +96,7 @@ class ConfigurationLock {
 };
 
 [[noreturn]] void Throw(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
-  KOVRA_THROW(Support::ErrorException(state, Support::COMPONENT_PRODUCT, key, std::move(parameters)));
+  KOVRA_THROW(HVException(state, key, std::move(parameters)));
 }
 
 struct TlsFailure {

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "Halvo/Core/DefaultedSetting.h"
+#include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/NeverDestroyed.h"
@@ -17,7 +18,6 @@ namespace {
 
 using DSI::DSIConnection;
 using DSI::DSIConnSettingRequestMap;
-using Support::ErrorException;
 using Support::kovra_wstring;
 using Support::Variant;
 
@@ -76,8 +76,7 @@ void RetrieveAuthenticationSettings(const DSIConnSettingRequestMap& request, HVC
   const kovra_wstring name = kAuthenticationType.Get(request);
   const Method* method = FindMethod(name);
   if (!method) {
-    KOVRA_THROW(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT, u"HVUnknownAuthMech",
-                               {name}));
+    KOVRA_THROW(HVException(u"HVUnknownAuthMech", {name}));
   }
   log.Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "RetrieveAuthenticationSettings",
           "Using Authentication Type: %s", kovra_wstring(method->name).GetAsUtf8().c_str());
@@ -93,7 +92,7 @@ void RetrieveAuthenticationSettings(const DSIConnSettingRequestMap& request, HVC
   }
   if (method->type == AuthenticationType::Kerberos) {
     if (isRequired && (settings.krbServiceHost.empty() || settings.krbServiceName.empty()))
-      HVUtils::ThrowConnectionError(u"KrbServiceHost and KrbServiceName cannot be empty.");
+      KOVRA_THROW(HVException(u"HVConnectionError", {u"KrbServiceHost and KrbServiceName cannot be empty."}));
     if (settings.krbServiceName.empty()) settings.krbServiceName = HVUtils::GetDefaultKrbServiceName();
   }
   if (const Variant* delegate = DSIConnection::GetOptionalSetting(kDelegationUid, request))
@@ -130,8 +129,7 @@ std::string GetSaslPluginPath(bool useOnlySspi) {
     choice->path = folder + (choice->usesGssapi ? "saslGSSAPI" : "saslSSPI") + ':' + folder + "sasl2";
     if (HVUtils::IsQorvSaslAuthSupported()) choice->path += ':' + folder + "saslQORVSASL";
   } else if (useOnlySspi && choice->usesGssapi) {
-    KOVRA_THROW(ErrorException(Support::DIAG_28000, Support::COMPONENT_PRODUCT, u"HVAuthKerberosPlugin",
-                               {u"GSSAPI"}));
+    KOVRA_THROW(HVException(Support::DIAG_28000, u"HVAuthKerberosPlugin", {u"GSSAPI"}));
   }
   return choice->path;
 }

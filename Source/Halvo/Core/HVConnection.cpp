@@ -6,16 +6,17 @@
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/DefaultedSetting.h"
 #include "Halvo/Core/HVAuthentication.h"
+#include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVServerProperties.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
+#include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 namespace {
 
 namespace DSProductHelper = DriverSupport::DSProductHelper;
 using DSI::DSIConnSettingRequestMap;
-using Support::ErrorException;
 using Support::kovra_wstring;
 using Support::Variant;
 
@@ -93,12 +94,12 @@ void HVConnection::ReadServerAddress(const DSIConnSettingRequestMap& request) {
     m_settings.zkQuorum = readAddress(u"ZKQuorum");
     m_settings.zkClusterId = GetRequiredSetting(u"ZKClusterID", request).GetStringValue();
     if (m_settings.zkQuorum.empty() || m_settings.zkClusterId.empty())
-      HVUtils::ThrowConnectionError(u"ZKQuorum and ZKClusterID cannot be empty.");
+      KOVRA_THROW(HVException(u"HVConnectionError", {u"ZKQuorum and ZKClusterID cannot be empty."}));
   } else {
     m_settings.host = readAddress(u"Host");
     m_settings.port = GetRequiredSetting(u"Port", request).GetStringValue();
     if (m_settings.host.empty() || m_settings.port.empty())
-      HVUtils::ThrowConnectionError(u"HOST and PORT cannot be empty.");
+      KOVRA_THROW(HVException(u"HVConnectionError", {u"HOST and PORT cannot be empty."}));
   }
 }
 
@@ -115,7 +116,7 @@ void HVConnection::ReadTls(const DSIConnSettingRequestMap& request) {
   if (HVUtils::IsSslSupported()) {
     ReadTlsSettings(request, m_settings);
   } else {
-    PostWarning(ErrorException(Support::DIAG_01000, Support::COMPONENT_PRODUCT, u"HVSslNotSupported"));
+    PostWarning(HVException(Support::DIAG_01000, u"HVSslNotSupported"));
   }
 }
 
@@ -124,8 +125,7 @@ void HVConnection::CheckDisplayTimezone() {
   const kovra_wstring given = Support::Utf8ToWString(timezone);
   const bool isUtc = given.IsEqual(u"utc", false);
   if (!isUtc && !given.IsEqual(u"local", false)) {
-    PostWarning(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT,
-                               u"HVInvalidTimestampTZDisplayTimezone", {given}));
+    PostWarning(HVException(u"HVInvalidTimestampTZDisplayTimezone", {given}));
   }
   timezone = isUtc ? "utc" : "local";
 }

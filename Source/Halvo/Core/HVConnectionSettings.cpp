@@ -5,8 +5,10 @@
 #include <span>
 #include <variant>
 
+#include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
+#include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -91,7 +93,13 @@ const Variant* Find(const DSIConnSettingRequestMap& values, const char16_t* key)
 void Read(std::span<const Row> rows, const DSIConnSettingRequestMap& values, Settings& settings) {
   for (const Row& row : rows) {
     const Variant* value = Find(values, row.key);
-    if (value) std::visit([&](auto member) { Assign(settings.*member, *value, row); }, row.member);
+    if (!value) continue;
+    try {
+      std::visit([&](auto member) { Assign(settings.*member, *value, row); }, row.member);
+    } catch (const Support::NumberConversionException& error) {  // which doesn't know the key
+      KOVRA_THROW(Support::NumberConversionException(
+          error.GetMessageKey(), {kovra_wstring(row.key) + u"=" + value->GetWStringValue()}));
+    }
   }
 }
 

@@ -1,8 +1,6 @@
 #include "Halvo/Core/HVUtils.h"
 
 #include "DriverSupport/Product/DSProductHelper.h"
-#include "Support/Exceptions/ErrorException.h"
-#include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo::HVUtils {
 
@@ -31,11 +29,6 @@ bool IsDrillClientLogSuppressed() { return IsOn("suppress-drillclient-log"); }
 bool IsHalvoExplorerSuppressed() { return IsOn("suppress-halvo-explorer"); }
 bool IsDrillReferenceSuppressed() { return IsOn("supress-drill-reference"); }
 bool IsKrbSpnConfigurationRequired() { return IsOn("krb-spn-configurations-required"); }
-
-void ThrowConnectionError(const char16_t* problem) {
-  KOVRA_THROW(Support::ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT,
-                                      u"HVConnectionError", {problem}));
-}
 
 void TruncateErrorMessage(std::string& message, const HVConnectionSettings& settings, Support::ILogger& log) {
   static constexpr std::string_view kMarker = "...[see log]";

@@ -27,9 +27,6 @@ bool IsHalvoExplorerSuppressed();
 bool IsDrillReferenceSuppressed();
 bool IsKrbSpnConfigurationRequired();
 
-// Reports settings that don't make a connection. `problem` says what is missing.
-[[noreturn]] void ThrowConnectionError(const char16_t* problem);
-
 // Server errors may be longer than an application's buffer. If the settings ask for it, the text is cut to
 // ExceptionBufferSize bytes, whole characters, and the log keeps the rest.
 void TruncateErrorMessage(std::string& message, const HVConnectionSettings& settings, Support::ILogger& log);

@@ -1,15 +1,13 @@
 #include "Halvo/DataEngine/BatchReader.h"
 
+#include "Halvo/Core/HVException.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 namespace {
 
-using Support::ErrorException;
-
 void PostWarning(HVStatement& statement, const char16_t* key, const std::string& text) {
-  statement.PostWarning(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT, key,
-                                       {Support::Utf8ToWString(text)}));
+  statement.PostWarning(HVException(key, {Support::Utf8ToWString(text)}));
 }
 
 // Whether the column has the rows that it should have, and its values their width.
@@ -40,9 +38,8 @@ void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
       continue;
     }
     if (!IsWhole(batch, i)) {
-      KOVRA_THROW(ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_PRODUCT,
-                                 u"HVQueryMiscFailure",
-                                 {u"The server sent a damaged column; execute the query again."}));
+      KOVRA_THROW(HVException(u"HVQueryMiscFailure",
+                              {u"The server sent a damaged column; execute the query again."}));
     }
     const Drill::FieldMetadata& field = batch.getFieldMetadata(i);
     const DSI::DSIColumn& column = m_columns->GetColumn(i);
@@ -79,9 +76,8 @@ void BatchReader::WarnOfUnreadableColumn(std::uint16_t column, const Drill::Fiel
 }
 
 void BatchReader::WarnOfCutValue(std::uint16_t column) const {
-  m_statement.PostWarning(ErrorException(Support::DIAG_01004, Support::COMPONENT_PRODUCT, u"HVValueCut",
-                                         {std::to_string(m_readers[column].maxLength)},
-                                         ErrorException::kUnknown, column + 1));
+  m_statement.PostWarning(HVException(Support::DIAG_01004, u"HVValueCut",
+                                      {std::to_string(m_readers[column].maxLength)}, column + 1));
 }
 
 }  // namespace Kovra::Halvo

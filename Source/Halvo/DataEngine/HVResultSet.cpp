@@ -1,8 +1,6 @@
 #include "Halvo/DataEngine/HVResultSet.h"
 
-#include "DSI/DSIException.h"
 #include "Halvo/DataEngine/QueryError.h"
-#include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 
@@ -75,7 +73,7 @@ void HVResultSet::Cancel() {
 
 void HVResultSet::ThrowCanceled() {
   CloseCursor();
-  KOVRA_THROW(DSI::OperationCanceledException(Support::COMPONENT_PRODUCT, u"HVQueryCancel", {m_sql}));
+  ThrowQueryError(Drill::QRY_CANCELED, {}, m_sql, m_statement);
 }
 
 void HVResultSet::CloseCursor() {

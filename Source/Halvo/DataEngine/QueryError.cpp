@@ -4,13 +4,12 @@
 #include <string_view>
 
 #include "DSI/DSIException.h"
+#include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 namespace {
-
-using Support::ErrorException;
 
 struct Failure {
   Drill::status_t status;
@@ -56,8 +55,8 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText,
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   Failure failure = FindFailure(status, failureKey);
   if (IsServerCommunicationError(status, errorText)) failure.state = Support::DIAG_08S01;
-  KOVRA_THROW(ErrorException(failure.state, Support::COMPONENT_PRODUCT, failure.key,
-                             {Support::Utf8ToWString(text), std::to_string(settings.queryTimeout)}));
+  KOVRA_THROW(HVException(failure.state, failure.key,
+                          {Support::Utf8ToWString(text), std::to_string(settings.queryTimeout)}));
 }
 
 }  // namespace Kovra::Halvo
