@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "DSI/Client/EtwLogger.h"
-#include "DriverSupport/GeneralUtils/DSConnectionUtils.h"
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/ErrorException.h"
@@ -63,14 +62,8 @@ TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
                           {"Unrestricted", TlsVersion::Unrestricted},
                           {"TLS1.2", TlsVersion::Tls11},
                           {"", TlsVersion::Tls11}}) {
-    TlsVersion version = TlsVersion::Tls11;
-    DSSslUtils::ParseTlsVersion(row.text, version);
-    EXPECT_EQ(version, row.expected) << row.text;
+    EXPECT_EQ(DSSslUtils::ParseTlsVersion(row.text, TlsVersion::Tls11), row.expected) << row.text;
   }
-  Define("<min-tls>1.0</min-tls>");
-  TlsVersion version = TlsVersion::Tls12;
-  DSSslUtils::GetMinTlsFromProductSettings(version);
-  EXPECT_EQ(version, TlsVersion::Tls10);
 
   Define("<allow-ssl2-and-ssl3>1</allow-ssl2-and-ssl3>");
   try {
@@ -100,40 +93,6 @@ TEST_F(ProductTest, HasTheTextsOfDialogs) {
   } catch (const Support::ErrorException& error) {
     EXPECT_EQ(error.GetMessageKey(), u"DSStringResourceError");
   }
-}
-
-class Log : public Support::ILogger {
- public:
-  Support::LogLevel GetLogLevel() const override { return Support::LogLevel::Off; }
-
- protected:
-  void Write(Support::LogLevel, const char*, const char*, const char*, const std::string&) override {}
-};
-
-TEST_F(ProductTest, LooksForSettingsWhereTheyMayStand) {
-  Define("<UseDriverWideConfigurations>1</UseDriverWideConfigurations>");
-  Support::KovraSettingReader::SetIniFileName(
-      m_folder.Write("driver.ini", "[Driver]\nBoth=wide\nWide=wide\nOther=alias\nOn=TRUE\nOff=yes\n"));
-  const DSI::DSIConnSettingRequestMap settings = {{u"Both", u"connection"}, {u"Empty", u""}};
-  Log log;
-  DSConnectionSettingProperties properties;
-  const auto read = [&](const char16_t* key) {
-    return DSConnectionUtils::ReadSetting(key, settings, log, properties).value_or(u"(none)").GetAsUtf8();
-  };
-  EXPECT_EQ(read(u"both"), "connection");
-  EXPECT_EQ(read(u"Empty"), "");
-  EXPECT_EQ(read(u"WIDE"), "wide");
-  EXPECT_EQ(read(u"Alias"), "(none)");
-  properties.aliases[u"Alias"] = {u"Nowhere", u"Other"};
-  EXPECT_EQ(read(u"Alias"), "alias");
-  properties.driverWideFirst = true;
-  EXPECT_EQ(read(u"Both"), "wide");
-  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"On", settings, log, properties), true);
-  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"Off", settings, log, properties), false);
-  EXPECT_EQ(DSConnectionUtils::ReadBooleanSetting(u"Nowhere", settings, log, properties), std::nullopt);
-
-  Define("");
-  EXPECT_EQ(read(u"Wide"), "(none)");
 }
 
 }  // namespace

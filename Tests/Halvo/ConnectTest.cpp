@@ -50,7 +50,7 @@ TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
       {"AuthenticationType=QorvSASL", "local=embedded:1 auth=QORVSASL sasl_encrypt=false"},
       // TLS.
       {none + "SSL=1",
-       "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=" + folder + "cacerts.pem" + tls + usual},
+       "local=embedded:1 TLSProtocol=tlsv11+ certFilePath=" + folder + "cacerts.pem" + tls + usual},
       {none + "EnableTLS=yes|Min_TLS=1.0|CertFilePath=/a|TrustedCerts=",
        "local=embedded:1 TLSProtocol=tlsv1+ certFilePath=/a" + tls + usual},
       {none + "SSL=1|Min_TLS= 1|TLSProtocol=tlsv13|CertFilePath=/a|TrustedCerts=/b",
@@ -62,7 +62,7 @@ TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
       {none + "SSL=1|TLSProtocol=tlsv12+|TrustedCerts=/b", "local=embedded:1 certFilePath=/b" + tls + usual},
       {none + "SSL=1|DisableHostVerification=1|DisableCertificateVerification=1|UseSystemTrustStore=1|"
               "TrustedCerts=/b",
-       "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=/b disableCertVerification=true "
+       "local=embedded:1 TLSProtocol=tlsv11+ certFilePath=/b disableCertVerification=true "
        "disableHostVerification=true"
        " enableTLS=true useSystemTrustStore=true userName=anonymous"},
       {none + "SSL=0|EnableTLS=1|DisableHostVerification=1", "local=embedded:1 userName=anonymous"},
@@ -81,7 +81,7 @@ TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
        "local=embedded:1 CustomServerVersion=2 StringColumnLength=7 userName=anonymous"},
       {none + "AdvancedProperties=StringColumnLength=0", "local=embedded:1 userName=anonymous"},
   };
-  Product product("<qorv-sasl-auth-support>1</qorv-sasl-auth-support>");
+  Product product("<qorv-sasl-auth-support>1</qorv-sasl-auth-support><min-tls>1.1</min-tls>");
   const auto environment = product.CreateEnvironment();
   for (const RequestCase& row : cases) {
     TestConnection connection(*environment);
@@ -123,6 +123,8 @@ TEST(Connect, FailsWithTheReason) {
        "08S01 [Kovra][Drill] (40022) No secure connection with the protocol tlsv13"},
       {tls + "[30026] x|Min_TLS=1.1",
        "HY000 [Kovra][DriverSupport] (50001) The server offers no secure connection of TLS 1.1"},
+      {tls + "[30029] x",
+       "HY000 [Kovra][DriverSupport] (50001) The server offers no secure connection of TLS 1.2"},
       {tls + "[30029] x|Min_TLS=unrestricted", "HY000 [Kovra][DriverSupport] (50002)"},
       {tls + "[30028] x|EnableErrorMessageStandardization=0", "08S01 [Kovra][Drill] (40008)"},
       {tls + "[x] x", "08S01 [Kovra][Drill] (40008)"},

@@ -4,6 +4,7 @@
 
 #include "DSI/DSIProperties.h"
 #include "Product.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -115,6 +116,22 @@ TEST(ServerProperties, KeepTheirTypesAndComeBackAfterAReset) {
   connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(Support::kovra_wstring(u"other")));
   connection.Reset();
   EXPECT_EQ(DescribeAll(connection), values);
+}
+
+TEST(ServerProperties, MayBeSettingsOfTheWholeDriver) {
+  const TemporaryFolder folder;
+  const std::string file = folder.Write(
+      "driver.ini", "[Driver]\nMaxTableNameLen=77\nMaxColumnNameLen=78\nIgnoreTransactions=TRUE\n");
+  for (const bool isOn : {true, false}) {
+    Product product(isOn ? "<UseDriverWideConfigurations>1</UseDriverWideConfigurations>" : "");
+    Support::KovraSettingReader::SetIniFileName(file);
+    const auto environment = product.CreateEnvironment();
+    TestConnection connection(*environment);
+    ASSERT_EQ(connection.TryToConnect(std::string(kSample) + "MaxColumnNameLen=128"), "");
+    EXPECT_EQ(Describe(connection.GetProperty(DSI_CONN_MAX_TABLE_NAME_LEN)), isOn ? "77" : "0");
+    EXPECT_EQ(Describe(connection.GetProperty(DSI_CONN_MAX_COLUMN_NAME_LEN)), "128");
+    EXPECT_EQ(connection.IsIgnoringTransactions(), isOn);
+  }
 }
 
 TEST(ServerProperties, DontSurviveAConnectionToAnotherServer) {

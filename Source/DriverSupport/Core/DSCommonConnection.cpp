@@ -1,6 +1,7 @@
 #include "DriverSupport/Core/DSCommonConnection.h"
 
 #include "DSI/IDriver.h"
+#include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
 
@@ -27,20 +28,25 @@ constexpr char16_t kIgnoreTransactions[] = u"IgnoreTransactions";
 void DSCommonConnection::Connect(const DSI::DSIConnSettingRequestMap& settings) {
   GetDriverLog().LogFunctionEntrance("Kovra::DriverSupport", "DSCommonConnection", "Connect");
   RememberSettings(settings);
-  const DSConnectionSettingProperties properties = GetConnectionSettingProperties();
-  for (std::size_t i = 0; i < m_maxNameLens.size(); ++i) ReadMaxNameLen(i, settings, properties);
-  m_ignoreTransactions =
-      DSConnectionUtils::ReadBooleanSetting(kIgnoreTransactions, settings, GetDriverLog(), properties)
-          .value_or(m_ignoreTransactions);
+  for (std::size_t i = 0; i < m_maxNameLens.size(); ++i) ReadMaxNameLen(i, settings);
+  if (const std::optional<kovra_wstring> value = ReadSetting(kIgnoreTransactions, settings))
+    m_ignoreTransactions = value->IsEqual(u"1", false) || value->IsEqual(u"true", false);
   HandleConnect(settings);
   SetIdentiferMaxNameLenProperies();
 }
 
-void DSCommonConnection::ReadMaxNameLen(std::size_t index, const DSI::DSIConnSettingRequestMap& settings,
-                                        const DSConnectionSettingProperties& properties) {
+std::optional<kovra_wstring> DSCommonConnection::ReadSetting(const char16_t* key,
+                                                             const DSI::DSIConnSettingRequestMap& settings) {
+  if (const Support::Variant* value = GetOptionalSetting(key, settings)) return value->GetWStringValue();
+  if (DSProductHelper::GetProductSetting("UseDriverWideConfigurations") != "1") return std::nullopt;
+  GetDriverLog().Log(Support::LogLevel::Debug, "Kovra::DriverSupport", "DSCommonConnection", "ReadSetting",
+                     "Reading %s from driver-wide configurations.", kovra_wstring(key).GetAsUtf8().c_str());
+  return DSProductHelper::GetDriverWideSetting(key);
+}
+
+void DSCommonConnection::ReadMaxNameLen(std::size_t index, const DSI::DSIConnSettingRequestMap& settings) {
   const MaxNameLen& row = kMaxNameLens[index];
-  const std::optional<kovra_wstring> text =
-      DSConnectionUtils::ReadSetting(row.key, settings, GetDriverLog(), properties);
+  const std::optional<kovra_wstring> text = ReadSetting(row.key, settings);
   if (!text) return;
   try {
     m_maxNameLens[index] = Support::NumberConverter::ConvertWStringToInteger<std::uint16_t>(*text, true);

@@ -4,12 +4,12 @@
 #include <optional>
 
 #include "DSI/Client/DSIConnection.h"
-#include "DriverSupport/GeneralUtils/DSConnectionUtils.h"
 
 namespace Kovra::DriverSupport {
 
 // The connection that products derive from. It takes care of the settings that every product has: the longest
-// names that the application shall expect (MaxCatalogNameLen, ...), and IgnoreTransactions.
+// names that the application shall expect (MaxCatalogNameLen, ...), and IgnoreTransactions. If the product
+// setting "UseDriverWideConfigurations" is 1 they may also stand among the settings of the whole driver.
 class DSCommonConnection : public DSI::DSIConnection {
  public:
   using DSIConnection::DSIConnection;
@@ -26,12 +26,12 @@ class DSCommonConnection : public DSI::DSIConnection {
   virtual void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& settings,
                                               DSI::DSIConnSettingResponseMap& response) = 0;
   virtual void HandleDoReset() = 0;
-  virtual DSConnectionSettingProperties GetConnectionSettingProperties() const { return {}; }
 
  private:
   void DoReset() final;
-  void ReadMaxNameLen(std::size_t index, const DSI::DSIConnSettingRequestMap& settings,
-                      const DSConnectionSettingProperties& properties);
+  std::optional<Support::kovra_wstring> ReadSetting(const char16_t* key,
+                                                    const DSI::DSIConnSettingRequestMap& settings);
+  void ReadMaxNameLen(std::size_t index, const DSI::DSIConnSettingRequestMap& settings);
   void SetIdentiferMaxNameLenProperies();
 
   std::array<std::optional<std::uint16_t>, 4> m_maxNameLens;

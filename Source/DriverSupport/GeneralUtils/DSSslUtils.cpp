@@ -20,35 +20,28 @@ constexpr VersionName kVersionNames[] = {
     {"UNRESTRICTED", "UNRESTRICTED", TlsVersion::Unrestricted},
 };
 
-[[noreturn]] void Throw(Support::DiagState state, const char16_t* key,
-                        Support::MessageParameters parameters = {}) {
-  KOVRA_THROW(Support::ErrorException(state, Support::COMPONENT_DRIVER_SUPPORT, key, std::move(parameters)));
+[[noreturn]] void Throw(const char16_t* key, Support::MessageParameters parameters = {}) {
+  KOVRA_THROW(Support::ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_DRIVER_SUPPORT, key,
+                                      std::move(parameters)));
 }
 
 }  // namespace
 
-std::string TlsVersionToString(TlsVersion version) {
-  return version == TlsVersion::Unrestricted ? "" : kVersionNames[static_cast<int>(version)].name;
-}
-
-void ParseTlsVersion(const std::string& text, TlsVersion& version) {
+TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise) {
   const std::string_view name = Support::StringUtils::Trim(text);
   for (const VersionName& row : kVersionNames) {
-    if (Support::StringUtils::EqualsIgnoringCase(name, row.name) || name == row.number) version = row.version;
+    if (Support::StringUtils::EqualsIgnoringCase(name, row.name) || name == row.number) return row.version;
   }
-}
-
-void GetMinTlsFromProductSettings(TlsVersion& version) {
-  ParseTlsVersion(DSProductHelper::GetProductSetting("min-tls"), version);
+  return otherwise;
 }
 
 void ThrowTlsVersionError(TlsVersion minimum) {
   if (minimum != TlsVersion::Unrestricted)
-    Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectErrorLowerThanMinTls",
-          {"TLS " + TlsVersionToString(minimum)});
+    Throw(u"DSSslConnectErrorLowerThanMinTls",
+          {std::string("TLS ") + kVersionNames[static_cast<int>(minimum)].name});
   if (DSProductHelper::GetProductSetting("allow-ssl2-and-ssl3") == "1")
-    Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectionToNonSslServerError");
-  Throw(Support::DIAG_GENERAL_ERROR, u"DSSslConnectErrorSsl2AndSsl3NotAllowed");
+    Throw(u"DSSslConnectionToNonSslServerError");
+  Throw(u"DSSslConnectErrorSsl2AndSsl3NotAllowed");
 }
 
 }  // namespace Kovra::DriverSupport::DSSslUtils

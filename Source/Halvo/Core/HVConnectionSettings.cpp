@@ -5,6 +5,7 @@
 #include <span>
 #include <variant>
 
+#include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
@@ -13,6 +14,7 @@
 namespace Kovra::Halvo {
 namespace {
 
+using DriverSupport::DSSslUtils::ParseTlsVersion;
 using DSI::DSIConnSettingRequestMap;
 using Support::kovra_wstring;
 using Support::Variant;
@@ -126,9 +128,10 @@ void ReadTlsSettings(const DSIConnSettingRequestMap& request, HVConnectionSettin
   settings.isTlsEnabled = true;
   settings.useExactTlsProtocolVersion = Find(request, u"TLSProtocol") && !Find(request, u"Min_TLS");
   Read(kTlsSettings, request, settings);
-  DriverSupport::DSSslUtils::GetMinTlsFromProductSettings(settings.minTls);
+  settings.minTls =
+      ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
   if (const Variant* minTls = Find(request, u"Min_TLS"))
-    DriverSupport::DSSslUtils::ParseTlsVersion(minTls->GetStringValue(), settings.minTls);
+    settings.minTls = ParseTlsVersion(minTls->GetStringValue(), settings.minTls);
 
   settings.trustedCerts = Support::Platform::GetModuleFolder() + "cacerts.pem";
   for (const char16_t* key : {u"CertFilePath", u"TrustedCerts"}) {  // the last one wins
