@@ -15,10 +15,7 @@ enum DriverProperty : std::int32_t {
   DSI_DRIVER_ODBC_VER = 4,
   DSI_DRIVER_VER = 5,
   DSI_DRIVER_FILE_USAGE = 6,
-  // The largest pieces, in bytes, in which long values are measured, pushed and read.
-  DSI_DRIVER_MEASURE_SIZE = 7,
-  DSI_DRIVER_PUSH_SIZE = 8,
-  DSI_DRIVER_RETRIEVE_SIZE = 9,
+  DSI_DRIVER_PUSH_SIZE = 8,       // the largest pieces, in bytes, in which long parameters are pushed
   DSI_DRIVER_TRANSLATE_SQL = 10,  // 1: a text goes through IConnection::ToNativeSQL before it is prepared
   DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE = 11,
   DSI_DRIVER_FULL_GETDATA = 12,  // 1: SQLGetData reads any column in any order, bound ones too
@@ -35,11 +32,9 @@ enum DriverProperty : std::int32_t {
   DSI_DRIVER_ASYNC_DBC_FUNCTIONS = 28,
   DSI_DRIVER_STATEMENTS_LOCK_ALONE = 29,    // 1: preparing, closing and allocating don't lock the connection
   DSI_DRIVER_DESCRIBE_WITH_PRECISION = 30,  // 1: SQLDescribeCol gives SQL_DESC_PRECISION, not SQL_DESC_LENGTH
-  DSI_DRIVER_CHECK_ENCODINGS = 32,          // 1: character data is tested against 14 and 15
   DSI_DRIVER_EXCHANGE_SETTINGS = 34,        // 0: connecting without a prompt checks no settings first
   DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT = 35,  // 1: auto-commit can't be switched off before connecting
   DSI_DRIVER_TRANSLATION_ATTRIBUTES = 37,   // 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted
-  DSI_DRIVER_EXACT_DOUBLES = 39,            // 1: text becomes a double by the correctly rounded way
   DSI_DRIVER_TRACE_QUERIES = 40,            // 4: query texts are traced
 };
 

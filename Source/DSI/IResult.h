@@ -38,11 +38,11 @@ class IResult {
   virtual std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const = 0;
   // Goes to the next row; false after the last one. A new or closed cursor stands before the first.
   virtual bool Move() = 0;
-  // Puts the current row's value into `target`, which isn't NULL when it comes. Columns count from 0. Text and
-  // bytes are attached, not copied, if the column's type says so; they then stay until the next Move.
+  // Puts the current row's value into `target`, which isn't NULL when it comes. Columns count from 0. Text
+  // and bytes are attached, not copied, if the column's type says so; they then stay until the next Move.
   virtual void RetrieveData(std::uint16_t column, Support::SqlData& target) = 0;
   // Tells which columns will be read; may save the others' transport.
-  virtual void SetDataNeeded(std::uint16_t column, bool needed) = 0;
+  virtual void SetDataNeeded(std::uint16_t /*column*/, bool /*needed*/) {}
   virtual void CloseCursor() = 0;
 };
 

@@ -44,14 +44,14 @@ TEST_F(Properties, OfAConnectionComeBackWithReset) {
   EXPECT_EQ(m_connection.GetProperty(DSI_CONN_MAX_SCHEMA_NAME_LEN).GetUInt16Value(), 256);
   m_connection.SetProperty(DSI_CONN_DBMS_NAME, AttributeData(kovra_wstring(u"Drill")));
   m_connection.SetProperty(1000, AttributeData(kovra_wstring(u"the product's own")));
-  EXPECT_TRUE(DSIPropertyUtilities::HasSchemaSupport(m_connection));
-  DSIPropertyUtilities::SetSchemaSupport(m_connection, false);
-  EXPECT_FALSE(DSIPropertyUtilities::HasSchemaSupport(m_connection));
+  EXPECT_TRUE(HasSchemaSupport(m_connection));
+  m_connection.SetProperty(DSI_CONN_SCHEMA_USAGE, AttributeData(0u));
+  EXPECT_FALSE(HasSchemaSupport(m_connection));
   m_connection.Reset();
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");
   EXPECT_EQ(GetText(DSI_CONN_DRIVER_VER), u"10.01.1120");
   EXPECT_EQ(GetText(1000), u"the product's own");
-  EXPECT_TRUE(DSIPropertyUtilities::HasSchemaSupport(m_connection));
+  EXPECT_TRUE(HasSchemaSupport(m_connection));
 }
 
 TEST_F(Properties, KeepTheirValueWhenANewOneIsRefused) {

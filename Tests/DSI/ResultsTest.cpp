@@ -11,8 +11,6 @@ namespace {
 
 class TestResultSet : public DSISimpleResultSet {
  public:
-  using DSISimpleResultSet::IsDataNeeded;
-
   explicit TestResultSet(std::initializer_list<const char16_t*> names) {
     auto columns = std::make_shared<DSIResultSetColumns>();
     for (const char16_t* name : names) {
@@ -41,16 +39,6 @@ TEST(Results, ColumnsAreFoundByPositionAndExactName) {
   EXPECT_EQ(columns.GetColumn(2).GetColumnSize(), 1024u);
   EXPECT_THROW(columns.GetColumn(3), BadColumnException);
   EXPECT_THROW(columns.GetColumnIndex(u"B"), BadColumnException);
-}
-
-TEST(Results, OnlyColumnsThatExistCanBeNeeded) {
-  TestResultSet result({u"a", u"b"});
-  EXPECT_FALSE(result.IsDataNeeded(1));
-  result.SetDataNeeded(1, true);
-  EXPECT_FALSE(result.IsDataNeeded(0));
-  EXPECT_TRUE(result.IsDataNeeded(1));
-  EXPECT_THROW(result.SetDataNeeded(2, true), BadColumnException);
-  EXPECT_FALSE(result.IsDataNeeded(2));
 }
 
 TEST(Results, OfOneExecutionAreWalkedInOrder) {

@@ -37,9 +37,8 @@ class TestServer : public DSI::TestConnection {
 
   void Connect(const DSI::DSIConnSettingRequestMap& settings) override {
     RememberSettings(settings);
-    using namespace DSI::DSIPropertyUtilities;
-    SetTransactionCapable(*this, s_transactionCapability);
-    SetDataSourceReadOnly(*this, s_isReadOnly);
+    SetProperty(DSI::DSI_CONN_TXN_CAPABLE, AttributeData(s_transactionCapability));
+    SetProperty(DSI::DSI_CONN_DATA_SOURCE_READ_ONLY, AttributeData(s_isReadOnly ? u"Y" : u"N"));
     SetProperty(DSI::DSI_CONN_MULTIPLE_ACTIVE_TXN, AttributeData(s_allowsManyTransactions ? u"Y" : u"N"));
     std::string text = "Connect";
     for (const auto& [key, value] : settings)

@@ -106,7 +106,6 @@ TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
     std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return nullptr; }
     bool Move() override { return false; }
     void RetrieveData(std::uint16_t, SqlData&) override {}
-    void SetDataNeeded(std::uint16_t, bool) override {}
     void CloseCursor() override {}
     DSI::TaggedName m_tag{SQL_DIAG_INSERT, u"INSERT"};
   } result;

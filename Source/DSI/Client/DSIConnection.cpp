@@ -302,46 +302,9 @@ const Support::Variant& DSIConnection::GetRequiredSetting(const kovra_wstring& k
   ThrowRequiredSettingNotFound(key);
 }
 
-namespace DSIPropertyUtilities {
-namespace {
-
-void SetText(IConnection& connection, std::int32_t id, const char16_t* text) {
-  connection.SetProperty(id, AttributeData(kovra_wstring(text)));
-}
-
-}  // namespace
-
-void SetCatalogSupport(IConnection& connection, bool isSupported) {
-  SetText(connection, DSI_CONN_CATALOG_NAME, isSupported ? u"Y" : u"N");
-  SetText(connection, DSI_CONN_CATALOG_TERM, isSupported ? u"catalog" : u"");
-  connection.SetProperty(DSI_CONN_CATALOG_USAGE, AttributeData(isSupported ? 0x1Fu : 0u));
-}
-
-void SetSchemaSupport(IConnection& connection, bool isSupported) {
-  SetText(connection, DSI_CONN_SCHEMA_TERM, isSupported ? u"schema" : u"");
-  connection.SetProperty(DSI_CONN_SCHEMA_USAGE, AttributeData(isSupported ? 0x1Fu : 0u));
-  connection.SetProperty(DSI_CONN_MAX_SCHEMA_NAME_LEN,
-                         AttributeData(static_cast<std::uint16_t>(isSupported ? 256 : 0)));
-}
-
-void SetProcedureSupport(IConnection& connection, bool isSupported) {
-  SetText(connection, DSI_CONN_PROCEDURE_TERM, isSupported ? u"procedure" : u"");
-  SetText(connection, DSI_CONN_PROCEDURES, isSupported ? u"Y" : u"N");
-}
-
-void SetDataSourceReadOnly(IConnection& connection, bool isReadOnly) {
-  connection.SetProperty(DSI_CONN_ACCESS_MODE, AttributeData(0u));
-  SetText(connection, DSI_CONN_DATA_SOURCE_READ_ONLY, isReadOnly ? u"Y" : u"N");
-}
-
-void SetTransactionCapable(IConnection& connection, std::uint16_t capability) {
-  connection.SetProperty(DSI_CONN_TXN_CAPABLE, AttributeData(capability));
-}
-
 bool HasSchemaSupport(const IConnection& connection) {
   return !connection.GetProperty(DSI_CONN_SCHEMA_TERM).GetWStringValue().IsEmpty() &&
          connection.GetProperty(DSI_CONN_SCHEMA_USAGE).GetUInt32Value() != 0;
 }
 
-}  // namespace DSIPropertyUtilities
 }  // namespace Kovra::DSI

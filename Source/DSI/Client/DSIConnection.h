@@ -82,14 +82,7 @@ class DSIConnection : public IConnection {
   std::string m_locale;
 };
 
-// Sets groups of properties that belong together.
-namespace DSIPropertyUtilities {
-void SetCatalogSupport(IConnection& connection, bool isSupported);
-void SetSchemaSupport(IConnection& connection, bool isSupported);
-void SetProcedureSupport(IConnection& connection, bool isSupported);
-void SetDataSourceReadOnly(IConnection& connection, bool isReadOnly);
-void SetTransactionCapable(IConnection& connection, std::uint16_t capability);
+// By its properties.
 bool HasSchemaSupport(const IConnection& connection);
-}  // namespace DSIPropertyUtilities
 
 }  // namespace Kovra::DSI

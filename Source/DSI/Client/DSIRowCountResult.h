@@ -11,19 +11,17 @@ class DSIRowCountResult : public IResult {
 
   Type GetResultType() const override { return Type::RowCount; }
   std::optional<std::uint64_t> GetRowCount() const override { return m_rowCount; }
-  void SetRowCount(std::optional<std::uint64_t> rowCount) { m_rowCount = rowCount; }
   std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return nullptr; }
 
   // There are no rows to work on: each of these throws.
   bool Move() override { ThrowNoRows(); }
   void RetrieveData(std::uint16_t, Support::SqlData&) override { ThrowNoRows(); }
-  void SetDataNeeded(std::uint16_t, bool) override { ThrowNoRows(); }
   void CloseCursor() override { ThrowNoRows(); }
 
  private:
   [[noreturn]] static void ThrowNoRows();
 
-  std::optional<std::uint64_t> m_rowCount;
+  const std::optional<std::uint64_t> m_rowCount;
 };
 
 }  // namespace Kovra::DSI
