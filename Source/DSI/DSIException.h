@@ -14,11 +14,6 @@ class DSIException : public Support::ErrorException {
       : ErrorException(state, Support::COMPONENT_DSI, std::move(key), std::move(parameters)) {}
 };
 
-// A column number or name that a result doesn't have.
-class BadColumnException : public DSIException {
-  using DSIException::DSIException;
-};
-
 // A current catalog that the data source refuses.
 class InvalidCatalogException : public Support::ErrorException {
  public:

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "DSI/DSIColumn.h"
-#include "Support/ILogger.h"
 
 namespace Kovra::DSI {
 
@@ -15,15 +14,8 @@ class DSIResultSetColumns {
   void AddColumn(DSIColumn column) { m_columns.push_back(std::move(column)); }
 
   std::uint16_t GetColumnCount() const { return static_cast<std::uint16_t>(m_columns.size()); }
-  // Throws BadColumnException for a column that isn't there.
+  // Throws a DSIException for a column that isn't there.
   const DSIColumn& GetColumn(std::uint16_t index) const;
-  // By the exact name.
-  std::uint16_t GetColumnIndex(const Support::kovra_wstring& name) const;
-  const DSIColumn& GetColumn(const Support::kovra_wstring& name) const {
-    return GetColumn(GetColumnIndex(name));
-  }
-
-  void LogColumns(Support::ILogger& logger) const;
 
  private:
   std::vector<DSIColumn> m_columns;

@@ -25,7 +25,6 @@ const std::map<std::string, std::int32_t> kComponents = {
     {"COMPONENT_PRODUCT", 101},
     {"COMPONENT_DRIVER_SUPPORT", 110},
     {"DSIException", 2},
-    {"BadColumnException", 2},
     {"ProductException", 3},
     {"SupportException", 3},
     {"NumberConversionException", 3},

@@ -31,14 +31,12 @@ class TestResultSet : public DSISimpleResultSet {
   std::shared_ptr<const DSIResultSetColumns> m_columns;
 };
 
-TEST(Results, ColumnsAreFoundByPositionAndExactName) {
-  const TestResultSet result({u"a", u"b", u"b"});
+TEST(Results, ColumnsAreFoundByPosition) {
+  const TestResultSet result({u"a", u"b", u"c"});
   const DSIResultSetColumns& columns = *result.GetSelectColumns();
   EXPECT_EQ(columns.GetColumnCount(), 3);
-  EXPECT_EQ(columns.GetColumnIndex(u"b"), 1);
   EXPECT_EQ(columns.GetColumn(2).GetColumnSize(), 1024u);
-  EXPECT_THROW(columns.GetColumn(3), BadColumnException);
-  EXPECT_THROW(columns.GetColumnIndex(u"B"), BadColumnException);
+  EXPECT_THROW(columns.GetColumn(3), DSIException);
 }
 
 TEST(Results, OfOneExecutionAreWalkedInOrder) {

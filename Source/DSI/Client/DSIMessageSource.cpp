@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "DSI/DSIException.h"
-#include "Support/NumberConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/Trace.h"
@@ -65,8 +64,8 @@ void DSIMessageSource::RegisterMessages(const std::string& packageName, std::int
   const auto [entry, isNew] = m_packageNames.try_emplace(componentId, packageName);
   if (!isNew) {
     KOVRA_THROW(DSIException(u"DuplicateComponentErr",
-                             {Support::NumberConverter::ConvertIntegerToWString(componentId),
-                              Support::Utf8ToWString(packageName), Support::Utf8ToWString(entry->second)}));
+                             {std::to_string(componentId), Support::Utf8ToWString(packageName),
+                              Support::Utf8ToWString(entry->second)}));
   }
 }
 

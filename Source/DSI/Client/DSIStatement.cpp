@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "DSI/DSIException.h"
-#include "Support/NumberConverter.h"
 #include "Support/Tools/Trace.h"
 
 using Kovra::Support::AttributeData;
@@ -59,8 +58,7 @@ bool DSIStatement::IsValueSupported(std::int32_t id, const AttributeData& value)
   if (const std::optional<Range> range = GetSupportedRange(id)) {
     return range->minimum <= wanted && wanted <= range->maximum;
   }
-  KOVRA_THROW(
-      DSIException(u"DSIStmtPropLimitNotFound", {Support::NumberConverter::ConvertIntegerToWString(id)}));
+  KOVRA_THROW(DSIException(u"DSIStmtPropLimitNotFound", {std::to_string(id)}));
 }
 
 std::optional<AttributeData> DSIStatement::GetClosestSupportedValue(std::int32_t id,

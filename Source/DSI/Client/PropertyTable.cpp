@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "DSI/DSIException.h"
-#include "Support/NumberConverter.h"
 #include "Support/Tools/Trace.h"
 
 using Kovra::Support::AttributeData;
@@ -43,7 +42,7 @@ std::optional<AttributeData> PropertyTable::Find(std::int32_t id) const {
 
 AttributeData PropertyTable::Get(std::int32_t id) const {
   if (std::optional<AttributeData> value = Find(id)) return *std::move(value);
-  KOVRA_THROW(DSIException(m_notFoundKey, {Support::NumberConverter::ConvertIntegerToWString(id)}));
+  KOVRA_THROW(DSIException(m_notFoundKey, {std::to_string(id)}));
 }
 
 void PropertyTable::Set(std::int32_t id, AttributeData value) {

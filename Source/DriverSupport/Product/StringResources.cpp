@@ -2,7 +2,6 @@
 
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/ErrorException.h"
-#include "Support/NumberConverter.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::DriverSupport {
@@ -57,8 +56,7 @@ Support::kovra_wstring DSProductHelper::LoadStringResource(std::int32_t id) {
   const StringResource* found = std::ranges::find(kStringResources, id, &StringResource::id);
   if (found != std::end(kStringResources)) return found->text;
   KOVRA_THROW(Support::ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_DRIVER_SUPPORT,
-                                      u"DSStringResourceError",
-                                      {Support::NumberConverter::ConvertIntegerToWString(id)}));
+                                      u"DSStringResourceError", {std::to_string(id)}));
 }
 
 }  // namespace Kovra::DriverSupport
