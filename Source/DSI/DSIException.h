@@ -14,22 +14,4 @@ class DSIException : public Support::ErrorException {
       : ErrorException(state, Support::COMPONENT_DSI, std::move(key), std::move(parameters)) {}
 };
 
-// A current catalog that the data source refuses.
-class InvalidCatalogException : public Support::ErrorException {
- public:
-  InvalidCatalogException(std::int32_t componentId, Support::kovra_wstring key,
-                          Support::MessageParameters parameters)
-      : ErrorException(Support::DIAG_3D000, componentId, std::move(key), std::move(parameters)) {}
-};
-
-// SQLCancel or a time-out ended the operation.
-class OperationCanceledException : public Support::ErrorException {
- public:
-  OperationCanceledException(std::int32_t componentId, Support::kovra_wstring key,
-                             Support::MessageParameters parameters = {})
-      : ErrorException(Support::DIAG_HY008, componentId, std::move(key), std::move(parameters)) {}
-};
-
-[[noreturn]] void ThrowRequiredSettingNotFound(const Support::kovra_wstring& key);
-
 }  // namespace Kovra::DSI

@@ -120,8 +120,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     const bool isCanceled =
         m_canceled.wait_for(lock, std::chrono::seconds(20), [&] { return m_isCanceled.load(); });
     --s_waiting;
-    throw DSI::OperationCanceledException(COMPONENT_DSI,
-                                          isCanceled ? u"FuncNotSupported" : u"Nobody cancels");
+    throw ErrorException(DIAG_HY008, COMPONENT_DSI, isCanceled ? u"FuncNotSupported" : u"Nobody cancels");
   }
 
   const std::string m_script;

@@ -262,8 +262,7 @@ void DSIConnection::Rollback() { KOVRA_THROW(DSIException(u"FuncNotSupported"));
 
 void DSIConnection::SetProperty(std::int32_t id, AttributeData value) {
   if (id == DSI_CONN_CURRENT_CATALOG && !IsValidCatalog(value.GetWStringValue())) {
-    KOVRA_THROW(
-        InvalidCatalogException(Support::COMPONENT_DSI, u"InvalidCurrentCatalog", {value.GetWStringValue()}));
+    KOVRA_THROW(DSIException(Support::DIAG_3D000, u"InvalidCurrentCatalog", {value.GetWStringValue()}));
   }
   m_properties.Set(id, std::move(value));
 }
@@ -299,7 +298,7 @@ const Support::Variant* DSIConnection::GetOptionalSetting(const kovra_wstring& k
 const Support::Variant& DSIConnection::GetRequiredSetting(const kovra_wstring& key,
                                                           const DSIConnSettingRequestMap& settings) {
   if (const Support::Variant* value = GetOptionalSetting(key, settings)) return *value;
-  ThrowRequiredSettingNotFound(key);
+  KOVRA_THROW(DSIException(Support::DIAG_28000, u"DSIReqSettingNotFound", {key}));
 }
 
 bool HasSchemaSupport(const IConnection& connection) {

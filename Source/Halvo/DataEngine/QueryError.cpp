@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include "DSI/DSIException.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Tools/Trace.h"
@@ -18,6 +17,7 @@ struct Failure {
 };
 
 constexpr Failure kFailures[] = {
+    {Drill::QRY_CANCELED, Support::DIAG_HY008, u"HVQueryCancel"},
     {Drill::QRY_TIMEOUT, Support::DIAG_HYT00, u"HVQueryTimeout"},
     {Drill::QRY_COMM_ERROR, Support::DIAG_08S01, u"HVCommError"},
     {Drill::QRY_CLIENT_OUTOFMEM, Support::DIAG_HY001, u"HVClientOutOfMem"},
@@ -35,22 +35,20 @@ Failure FindFailure(Drill::status_t status, const char16_t* failureKey) {
   return {status, Support::DIAG_GENERAL_ERROR, u"HVQueryMiscFailure"};
 }
 
-}  // namespace
-
+// Whether the text begins with a code that tells of a lost connection: "[30001] ...".
 bool IsServerCommunicationError(Drill::status_t status, const std::string& errorText) {
   if (status == Drill::QRY_SUCCESS || status == Drill::QRY_CANCELED || errorText.size() < 6) return false;
   return std::ranges::count(kCommunicationErrors, std::string_view(errorText).substr(1, 5)) != 0;
 }
 
+}  // namespace
+
 void ThrowQueryError(Drill::status_t status, const std::string& errorText,
                      const Support::kovra_wstring& request, HVStatement& statement,
                      const char16_t* failureKey) {
-  if (status == Drill::QRY_CANCELED)
-    KOVRA_THROW(DSI::OperationCanceledException(Support::COMPONENT_PRODUCT, u"HVQueryCancel", {request}));
-
   const HVConnectionSettings& settings = statement.GetSettings();
   std::string text = request.GetAsUtf8();
-  if (!text.empty()) text += '\n';
+  if (!text.empty() && !errorText.empty()) text += '\n';
   text += errorText;
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   Failure failure = FindFailure(status, failureKey);

@@ -3,7 +3,6 @@
 #include <limits>
 #include <utility>
 
-#include "DSI/DSIException.h"
 #include "DSI/DSIProperties.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
@@ -128,7 +127,7 @@ Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(st
 }
 
 void Statement::CheckNotCanceled() const {
-  if (m_isCancelRequested) KOVRA_THROW(DSI::OperationCanceledException(COMPONENT_ODBC, u"OperationCanceled"));
+  if (m_isCancelRequested) KOVRA_THROW(ErrorException(DIAG_HY008, COMPONENT_ODBC, u"OperationCanceled"));
 }
 
 bool Statement::CancelRunningCall() {
