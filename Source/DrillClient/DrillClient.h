@@ -211,20 +211,17 @@ class ValueVector {
 /// client.
 class RecordBatch {
  public:
-  RecordBatch(std::shared_ptr<const std::vector<FieldMetadata>> fields, std::vector<ValueVector> vectors,
-              bool schemaChanged = false)
-      : m_fields(std::move(fields)), m_vectors(std::move(vectors)), m_schemaChanged(schemaChanged) {}
+  RecordBatch(std::shared_ptr<const std::vector<FieldMetadata>> fields, std::vector<ValueVector> vectors)
+      : m_fields(std::move(fields)), m_vectors(std::move(vectors)) {}
 
   std::size_t getNumFields() const { return m_vectors.size(); }
   std::size_t getNumRecords() const { return m_vectors.empty() ? 0 : m_vectors[0].size(); }
   const FieldMetadata& getFieldMetadata(std::size_t column) const { return (*m_fields)[column]; }
   const ValueVector& getVector(std::size_t column) const { return m_vectors[column]; }
-  bool hasSchemaChanged() const { return m_schemaChanged; }
 
  private:
   std::shared_ptr<const std::vector<FieldMetadata>> m_fields;
   std::vector<ValueVector> m_vectors;
-  bool m_schemaChanged;
 };
 
 // Calendar fields of date and time values.
@@ -258,25 +255,6 @@ struct DateTimeHolder : DateHolder, TimeHolder {
 
  private:
   static constexpr std::int64_t kDay = 86'400'000;
-};
-
-/// The calendar fields are those of UTC.
-struct DateTimeTZHolder : DateTimeHolder {
-  explicit DateTimeTZHolder(const void* value)
-      : DateTimeTZHolder(read<std::int64_t>(value, 0), read<std::int32_t>(value, 8)) {}
-  constexpr DateTimeTZHolder(std::int64_t utcMilliseconds, std::int32_t zoneOffset)
-      : DateTimeHolder(utcMilliseconds), epochMilliseconds(utcMilliseconds), offsetSeconds(zoneOffset) {}
-
-  std::int64_t epochMilliseconds;
-  std::int32_t offsetSeconds;
-
- private:
-  template <class T>
-  static T read(const void* value, std::size_t at) {
-    T result;
-    std::memcpy(&result, static_cast<const char*>(value) + at, sizeof(T));
-    return result;
-  }
 };
 
 // ---- Requests ----

@@ -49,32 +49,11 @@ std::string Query::act(Engine& engine, const Translation& translation) {
     case Translation::ReplaceView:
       m_connection.runTogether({"DROP VIEW IF EXISTS " + translation.name, translation.sql});
       break;
-    case Translation::CreateTableAs:
-      createTableAs(engine, translation.name, translation.sql);
-      break;
     default:
       while (m_connection.step(m_statement)) {
       }
   }
   return "Done.";
-}
-
-// SQLite's own CREATE TABLE AS forgets the types of the columns.
-void Query::createTableAs(Engine& engine, const std::string& table, const std::string& query) {
-  std::string columns;
-  {
-    Query source(engine, m_connection, query, m_rowsPerBatch, Columns);
-    source.next();
-    for (const FieldMetadata& column : source.m_columns) {
-      std::string type(FactsOf(column.minorType).name);
-      if (column.minorType == MinorType::VARDECIMAL) type += " TEXT";
-      if (column.precision != 0)
-        type += "(" + std::to_string(column.precision) + "," + std::to_string(column.scale) + ")";
-      columns += (columns.empty() ? "" : ", ") + Quote(column.name, '"') + " " + Quote(type, '"');
-    }
-  }
-  m_connection.runTogether(
-      {"CREATE TABLE " + table + "(" + columns + ")", "INSERT INTO " + table + " " + query});
 }
 
 void Query::useTypes(const std::vector<PreparedColumn>& columns) {

@@ -32,7 +32,6 @@ class Query {
 
  private:
   std::string act(Engine& engine, const Translation& translation);
-  void createTableAs(Engine& engine, const std::string& table, const std::string& query);
   bool appendRow(std::vector<ValueVector>& vectors);
   void decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const;
 

@@ -160,13 +160,17 @@ class Reader {
   std::size_t m_at = 0;
 };
 
-// The name as SQLite takes it: "schema"."table".
-std::string QualifiedName(const Name& name, const Schemas& schemas) {
-  const Prefix prefix = FindPrefix(name, schemas);
-  const std::string& schema = prefix.parts == 0 ? schemas.current : prefix.schema;
-  const std::string table = Quote(Join(name, prefix.parts, name.size()), '"');
-  return schema.empty() ? table : Quote(schema, '"') + "." + table;
-}
+struct Table {
+  std::string schema, name;  // without a schema if there is no current one either
+
+  Table(const Name& parts, const Schemas& schemas) {
+    const Prefix prefix = FindPrefix(parts, schemas);
+    schema = prefix.parts == 0 ? schemas.current : prefix.schema;
+    name = Join(parts, prefix.parts, parts.size());
+  }
+  // As SQLite takes it: "schema"."table".
+  std::string quoted() const { return (schema.empty() ? "" : Quote(schema, '"') + ".") + Quote(name, '"'); }
+};
 
 std::string RequireSchema(Name name, const Schemas& schemas) {
   name.emplace_back();  // in the place of a table
@@ -237,16 +241,14 @@ std::string TranslateDescribe(Reader& reader, const Schemas& schemas) {
   reader.take({"TABLE"});
   const Name name = reader.takeName();
   if (name.empty()) return {};
-  const Prefix prefix = FindPrefix(name, schemas);
-  const std::string& schema = prefix.parts == 0 ? schemas.current : prefix.schema;
-  const std::string table = Join(name, prefix.parts, name.size());
+  const Table table(name, schemas);
   std::string sql = "SELECT COLUMN_NAME, DATA_TYPE, IS_NULLABLE FROM INFORMATION_SCHEMA.COLUMNS WHERE " +
-                    Condition("TABLE_NAME", " COLLATE NOCASE = ", table);
-  if (!schema.empty()) sql += " AND " + Condition("TABLE_SCHEMA", " = ", schema);
+                    Condition("TABLE_NAME", " COLLATE NOCASE = ", table.name);
+  if (!table.schema.empty()) sql += " AND " + Condition("TABLE_SCHEMA", " = ", table.schema);
   if (const Name column = reader.takeName(); !column.empty())
     sql += " AND " + Condition("COLUMN_NAME", " COLLATE NOCASE = ", column[0]);
   // Always true, but it makes the engine complain when there is no such table.
-  sql += " AND (SELECT 1 FROM " + QualifiedName(name, schemas) + " LIMIT 0) IS NULL";
+  sql += " AND (SELECT 1 FROM " + table.quoted() + " LIMIT 0) IS NULL";
   return reader.atEnd() ? sql + " ORDER BY ORDINAL_POSITION" : "";
 }
 
@@ -295,12 +297,10 @@ Translation Translate(std::string_view sql, const Schemas& schemas) {
     query = TranslateDescribe(reader, schemas);
   } else if (reader.take({"CREATE", "OR", "REPLACE", "VIEW"})) {
     const std::string_view definition = reader.rest();
-    return {Translation::ReplaceView, "CREATE VIEW " + RewriteNames(definition, schemas),
-            QualifiedName(reader.takeName(), schemas)};
-  } else if (reader.take({"CREATE", "TABLE"})) {
-    const Name name = reader.takeName();
-    if (!name.empty() && reader.take({"AS"}))
-      return {Translation::CreateTableAs, RewriteNames(reader.rest(), schemas), QualifiedName(name, schemas)};
+    const Name view = reader.takeName();
+    if (!view.empty())
+      return {Translation::ReplaceView, "CREATE VIEW " + RewriteNames(definition, schemas),
+              Table(view, schemas).quoted()};
   } else if (const std::string_view all = reader.rest();
              reader.take({"SELECT"}) && reader.takeFromEnd({"LIMIT", "0"})) {
     return {Translation::Describe, RewriteNames({all.data(), reader.rest().end()}, schemas), ""};

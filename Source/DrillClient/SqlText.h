@@ -30,12 +30,11 @@ struct Schemas {
 /// What the engine does for a statement. Drill has statements that SQLite lacks.
 struct Translation {
   enum Kind {
-    Run,            ///< `sql`
-    Describe,       ///< `sql`, but only its columns are wanted
-    ReplaceView,    ///< `sql` creates the view `name`, in place of the one that may be there
-    CreateTableAs,  ///< the new table `name` has the columns and the rows of the query `sql`
-    UseSchema,      ///< names without a schema are looked up in `name` from now on
-    Nothing,        ///< options and caches that only a server has
+    Run,          ///< `sql`
+    Describe,     ///< `sql`, but only its columns are wanted
+    ReplaceView,  ///< `sql` creates the view `name`, in place of the one that may be there
+    UseSchema,    ///< names without a schema are looked up in `name` from now on
+    Nothing,      ///< options and caches that only a server has
   } kind;
   std::string sql, name;
 };

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -51,8 +52,12 @@ inline std::string ToText(const RecordBatch& batch, std::size_t column, std::siz
       return dateTime(DateTimeHolder(vector.get<std::int64_t>(row)));
     case MinorType::TIMETZ:
     case MinorType::TIMESTAMPTZ: {
-      const DateTimeTZHolder value(vector.getValue(row).data());
-      return dateTime(value) + " UTC" + std::to_string(value.offsetSeconds / 3600);
+      const char* const value = vector.getValue(row).data();
+      std::int64_t milliseconds;
+      std::int32_t offset;
+      std::memcpy(&milliseconds, value, sizeof(milliseconds));
+      std::memcpy(&offset, value + sizeof(milliseconds), sizeof(offset));
+      return dateTime(DateTimeHolder(milliseconds)) + " UTC" + std::to_string(offset / 3600);
     }
     case MinorType::VARBINARY: {
       std::string text = "x";
