@@ -15,25 +15,25 @@ namespace Drill {
 namespace {
 
 constexpr TypeFacts kTypes[] = {
-    {"BOOLEAN", MinorType::BIT, TypeClass::Boolean, 1, 1},
-    {"TINYINT", MinorType::TINYINT, TypeClass::Number, 3, 4},
-    {"SMALLINT", MinorType::SMALLINT, TypeClass::Number, 5, 6},
-    {"INTEGER", MinorType::INT, TypeClass::Number, 10, 11},
-    {"BIGINT", MinorType::BIGINT, TypeClass::Number, 19, 20},
-    {"FLOAT", MinorType::FLOAT4, TypeClass::Number, 7, 14},
-    {"DOUBLE", MinorType::FLOAT8, TypeClass::Number, 15, 24},
-    {"DECIMAL", MinorType::VARDECIMAL, TypeClass::Number, 38, 40},
-    {"DATE", MinorType::DATE, TypeClass::DateTime, 10, 10},
-    {"TIME", MinorType::TIME, TypeClass::DateTime, 12, 12},
-    {"TIMESTAMP", MinorType::TIMESTAMP, TypeClass::DateTime, 23, 23},
-    {"TIME WITH TIME ZONE", MinorType::TIMETZ, TypeClass::DateTime, 23, 23},
-    {"TIMESTAMP WITH TIME ZONE", MinorType::TIMESTAMPTZ, TypeClass::DateTime, 23, 23},
-    {"INTERVAL YEAR TO MONTH", MinorType::INTERVALYEAR, TypeClass::Interval, 9, 13},
-    {"INTERVAL DAY TO SECOND", MinorType::INTERVALDAY, TypeClass::Interval, 9, 23},
-    {"INTERVAL", MinorType::INTERVAL, TypeClass::Interval, 9, 23},
-    {"CHARACTER VARYING", MinorType::VARCHAR, TypeClass::Text, 65535, 65535},
-    {"NATIONAL CHARACTER VARYING", MinorType::VAR16CHAR, TypeClass::Text, 65535, 65535},
-    {"BINARY VARYING", MinorType::VARBINARY, TypeClass::Binary, 65535, 131070},
+    {"BOOLEAN", MinorType::BIT, TypeClass::Boolean, 1},
+    {"TINYINT", MinorType::TINYINT, TypeClass::Number, 3},
+    {"SMALLINT", MinorType::SMALLINT, TypeClass::Number, 5},
+    {"INTEGER", MinorType::INT, TypeClass::Number, 10},
+    {"BIGINT", MinorType::BIGINT, TypeClass::Number, 19},
+    {"FLOAT", MinorType::FLOAT4, TypeClass::Number, 7},
+    {"DOUBLE", MinorType::FLOAT8, TypeClass::Number, 15},
+    {"DECIMAL", MinorType::VARDECIMAL, TypeClass::Number, 38},
+    {"DATE", MinorType::DATE, TypeClass::DateTime, 10},
+    {"TIME", MinorType::TIME, TypeClass::DateTime, 12},
+    {"TIMESTAMP", MinorType::TIMESTAMP, TypeClass::DateTime, 23},
+    {"TIME WITH TIME ZONE", MinorType::TIMETZ, TypeClass::DateTime, 23},
+    {"TIMESTAMP WITH TIME ZONE", MinorType::TIMESTAMPTZ, TypeClass::DateTime, 23},
+    {"INTERVAL YEAR TO MONTH", MinorType::INTERVALYEAR, TypeClass::Interval, 9},
+    {"INTERVAL DAY TO SECOND", MinorType::INTERVALDAY, TypeClass::Interval, 9},
+    {"INTERVAL", MinorType::INTERVAL, TypeClass::Interval, 9},
+    {"CHARACTER VARYING", MinorType::VARCHAR, TypeClass::Text, 65535},
+    {"NATIONAL CHARACTER VARYING", MinorType::VAR16CHAR, TypeClass::Text, 65535},
+    {"BINARY VARYING", MinorType::VARBINARY, TypeClass::Binary, 65535},
 };
 
 // How SQLite itself reads other names, in its order of search. NUMERIC and no name leave all to the values.
@@ -237,21 +237,6 @@ DeclaredType ParseDeclaredType(std::string_view declaration) {
     result.scale = 10;
   }
   return result;
-}
-
-std::optional<MinorType> TypeOfValue(sqlite3_value* value) {
-  switch (sqlite3_value_type(value)) {
-    case SQLITE_INTEGER:
-      return MinorType::BIGINT;
-    case SQLITE_FLOAT:
-      return MinorType::FLOAT8;
-    case SQLITE_BLOB:
-      return MinorType::VARBINARY;
-    case SQLITE_TEXT:
-      return MinorType::VARCHAR;
-    default:
-      return std::nullopt;
-  }
 }
 
 bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storage) {

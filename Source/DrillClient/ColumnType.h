@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,9 +16,7 @@ struct TypeFacts {
   std::string_view name;
   MinorType minorType;
   TypeClass typeClass;
-  std::int32_t
-      columnSize;  ///< digits, characters or bytes of the longest value, unless a column declares its own
-  std::int32_t displaySize;
+  std::int32_t columnSize;  ///< digits, characters or bytes of the longest value, unless a column says more
 };
 
 const TypeFacts& FactsOf(MinorType type);
@@ -32,9 +29,6 @@ struct DeclaredType {
 };
 
 DeclaredType ParseDeclaredType(std::string_view declaration);
-
-/// The type of an expression that has this value; none for NULL.
-std::optional<MinorType> TypeOfValue(sqlite3_value* value);
 
 /// Adds a value that isn't NULL to a column. False when the column's type can't hold it.
 bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storageClass);

@@ -273,7 +273,6 @@ struct PreparedColumn : FieldMetadata {
   std::string label, catalogName, schemaName, tableName;
   std::string dataType;  ///< SQL name, as "CHARACTER VARYING"
   bool isNullable = true, isSigned = false, isCaseSensitive = false;
-  std::int32_t displaySize = 0;
   Searchability searchability = Searchability::All;
   Updatability updatability = Updatability::ReadOnly;
 };
@@ -420,9 +419,8 @@ class DrillClientConfig {
 /// What a connection is told beside its address: who connects, how, and to which schema.
 ///
 /// This library answers from embedded databases, at the address "embedded". Its own properties:
-///   dataFolder       each NAME.db in it is the schema NAME; else the environment variable DRILL_CLIENT_DATA
-///   names
-///                    the folder, else it is SampleData beside the library
+///   dataFolder       each NAME.db in it is the schema NAME; without this property the environment variable
+///                    DRILL_CLIENT_DATA names the folder, else it is SampleData beside the library
 ///   rowsPerBatch     1024 unless set
 ///   serverName, serverVersion        what the server says it is
 ///   connectStatus, connectError      make connect fail with this number and text

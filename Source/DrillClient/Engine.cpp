@@ -46,11 +46,6 @@ INSERT INTO INFORMATION_SCHEMA."TABLES"
     AND schema NOT IN ('main', 'temp') AND (schema, name) <> ('INFORMATION_SCHEMA', 'FILES');
 )";
 
-std::optional<std::string> TextOf(const Statement& statement, int column) {
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement.get(), column));
-  return text == nullptr ? std::nullopt : std::optional<std::string>(text);
-}
-
 void bind(const Statement& statement, const Parameters& parameters) {
   for (int i = 0; i < static_cast<int>(parameters.size()); ++i) {
     if (const auto& value = parameters[i])
@@ -99,6 +94,11 @@ void StopSignal::sleep(std::chrono::milliseconds duration) const {
 
 void CloseEngineObject::operator()(sqlite3* database) const { sqlite3_close(database); }
 void CloseEngineObject::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+
+std::optional<std::string> TextOf(const Statement& row, int column) {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
+  return text == nullptr ? std::nullopt : std::optional<std::string>(text);
+}
 
 Connection::Connection(const SchemaFiles& files, const std::string& currentSchema)
     : m_files(files), m_currentSchema(currentSchema) {

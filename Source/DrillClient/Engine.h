@@ -43,6 +43,9 @@ struct CloseEngineObject {
 using Statement = std::unique_ptr<sqlite3_stmt, CloseEngineObject>;
 using Parameters = std::vector<std::optional<std::string>>;
 
+/// A value of the current row; none for NULL.
+std::optional<std::string> TextOf(const Statement& row, int column);
+
 /// The file of each schema.
 using SchemaFiles = std::map<std::string, std::filesystem::path>;
 

@@ -7,16 +7,10 @@
 namespace Drill {
 namespace {
 
-using Row = sqlite3_stmt*;
-
-std::optional<std::string> TextOrNone(Row row, int column) {
-  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
-  return text == nullptr ? std::nullopt : std::optional<std::string>(text);
-}
-std::string Text(Row row, int column) { return TextOrNone(row, column).value_or(""); }
-std::optional<std::int32_t> Number(Row row, int column) {
-  if (sqlite3_column_type(row, column) == SQLITE_NULL) return std::nullopt;
-  return sqlite3_column_int(row, column);
+std::string Text(const Statement& row, int column) { return TextOf(row, column).value_or(""); }
+std::optional<std::int32_t> Number(const Statement& row, int column) {
+  if (sqlite3_column_type(row.get(), column) == SQLITE_NULL) return std::nullopt;
+  return sqlite3_column_int(row.get(), column);
 }
 
 // A condition that compares each column with a parameter.
@@ -33,13 +27,13 @@ std::string WhereLike(std::initializer_list<const char*> columns) {
 // Sends a query over INFORMATION_SCHEMA whose rows become records.
 template <class Record>
 status_t List(Session& session, const std::string& sql, const Parameters& parameters,
-              Record (*makeRecord)(Row), MetadataListener<Record> listener, void* context,
+              Record (*makeRecord)(const Statement&), MetadataListener<Record> listener, void* context,
               QueryHandle* handle) {
   const auto serve = [=](Request& request, Engine& engine, Connection& connection) {
     request.stop.sleep(engine.getOptions().delay);
     const auto records = std::make_shared<std::vector<Record>>();
     const Statement rows = connection.prepare(sql, parameters);
-    while (connection.step(rows)) records->push_back(makeRecord(rows.get()));
+    while (connection.step(rows)) records->push_back(makeRecord(rows));
     request.answer = records;
     return true;
   };
@@ -116,8 +110,8 @@ status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta
   const std::string sql =
       "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS" +
       WhereLike({"CATALOG_NAME"});
-  const auto makeRecord = [](Row row) -> meta::CatalogMetadata {
-    return {Text(row, 0), TextOrNone(row, 1), TextOrNone(row, 2)};
+  const auto makeRecord = [](const Statement& row) -> meta::CatalogMetadata {
+    return {Text(row, 0), TextOf(row, 1), TextOf(row, 2)};
   };
   return List<meta::CatalogMetadata>(m_session, sql, {pattern}, makeRecord, listener, context, handle);
 }
@@ -128,8 +122,8 @@ status_t Metadata::getSchemas(const std::string& catalogPattern, const std::stri
   const std::string sql =
       "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA" +
       WhereLike({"CATALOG_NAME", "SCHEMA_NAME"}) + " ORDER BY SCHEMA_NAME";
-  const auto makeRecord = [](Row row) -> meta::SchemaMetadata {
-    return {Text(row, 0), Text(row, 1), TextOrNone(row, 2), TextOrNone(row, 3), TextOrNone(row, 4)};
+  const auto makeRecord = [](const Statement& row) -> meta::SchemaMetadata {
+    return {Text(row, 0), Text(row, 1), TextOf(row, 2), TextOf(row, 3), TextOf(row, 4)};
   };
   return List<meta::SchemaMetadata>(m_session, sql, {catalogPattern, schemaPattern}, makeRecord, listener,
                                     context, handle);
@@ -148,8 +142,8 @@ status_t Metadata::getTables(const std::string& catalogPattern, const std::strin
     sql += ")";
   }
   sql += " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME";
-  const auto makeRecord = [](Row row) -> meta::TableMetadata {
-    return {Text(row, 0), Text(row, 1), Text(row, 2), TextOrNone(row, 3)};
+  const auto makeRecord = [](const Statement& row) -> meta::TableMetadata {
+    return {Text(row, 0), Text(row, 1), Text(row, 2), TextOf(row, 3)};
   };
   return List<meta::TableMetadata>(m_session, sql, {catalogPattern, schemaPattern, tablePattern}, makeRecord,
                                    listener, context, handle);
@@ -166,14 +160,14 @@ status_t Metadata::getColumns(const std::string& catalogPattern, const std::stri
       "INTERVAL_PRECISION FROM INFORMATION_SCHEMA.COLUMNS" +
       WhereLike({"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "COLUMN_NAME"}) +
       " ORDER BY TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION";
-  const auto makeRecord = [](Row row) {
+  const auto makeRecord = [](const Statement& row) {
     meta::ColumnMetadata column;
     column.catalogName = Text(row, 0);
     column.schemaName = Text(row, 1);
     column.tableName = Text(row, 2);
     column.columnName = Text(row, 3);
-    column.dataType = TextOrNone(row, 4);
-    column.defaultValue = TextOrNone(row, 5);
+    column.dataType = TextOf(row, 4);
+    column.defaultValue = TextOf(row, 5);
     column.isNullable = Text(row, 6) == "YES";
     column.ordinalPosition = Number(row, 7);
     column.charMaxLength = Number(row, 8);

@@ -13,6 +13,20 @@ constexpr std::size_t kMostBytes = 16 << 20;  // of one column in one batch, unl
 
 std::string ToString(const char* text) { return text == nullptr ? "" : text; }
 
+// The type of an expression that has this value.
+MinorType TypeOfValue(sqlite3_value* value) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER:
+      return MinorType::BIGINT;
+    case SQLITE_FLOAT:
+      return MinorType::FLOAT8;
+    case SQLITE_BLOB:
+      return MinorType::VARBINARY;
+    default:
+      return MinorType::VARCHAR;
+  }
+}
+
 }  // namespace
 
 Query::Query(Engine& engine, Connection& connection, const std::string& sql, std::size_t rowsPerBatch,
@@ -127,7 +141,7 @@ bool Query::appendRow(std::vector<ValueVector>& vectors) {
 
 // The first value decides. Only whole numbers give way: to a fraction in the same batch.
 void Query::decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const {
-  MinorType type = *TypeOfValue(value);
+  MinorType type = TypeOfValue(value);
   const bool widens = column.minorType == MinorType::BIGINT && type == MinorType::FLOAT8;
   if (column.minorType != MinorType::LATE && !widens) return;
   if (type == MinorType::BIGINT && m_connection.readsInformationSchema()) type = MinorType::INT;
@@ -158,8 +172,6 @@ std::vector<PreparedColumn> Query::describeColumns() const {
     column.dataType = type.name;
     column.isSigned = type.typeClass == TypeClass::Number;
     column.isCaseSensitive = type.typeClass == TypeClass::Text;
-    column.displaySize = type.displaySize;
-    if (column.precision != 0) column.displaySize -= type.columnSize - column.precision;
   }
   return columns;
 }

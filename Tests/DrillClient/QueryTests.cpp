@@ -218,12 +218,11 @@ TEST_F(Queries, PreparedStatementsTellTheirColumnsAndKeepThem) {
   EXPECT_EQ(number.dataType, "DECIMAL");
   EXPECT_EQ(number.precision, 38);
   EXPECT_EQ(number.scale, 10);
-  EXPECT_EQ(number.displaySize, 40);
   EXPECT_TRUE(number.isSigned);
   const PreparedColumn& text = good.statement->columns[1];
   EXPECT_EQ(text.catalogName + "." + text.schemaName + "." + text.tableName, "DRILL.sample.types");
   EXPECT_EQ(text.label, "name");
-  EXPECT_EQ(text.displaySize, 100);
+  EXPECT_EQ(text.precision, 100);
 
   Result result;
   client.executeQuery(*good.statement, Result::listen, &result, &result.handle);
