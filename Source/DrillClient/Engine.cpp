@@ -1,11 +1,8 @@
 #include "DrillClient/Engine.h"
 
-#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
-#include <cerrno>
 #include <system_error>
 #include <thread>
 
@@ -54,22 +51,6 @@ void bind(const Statement& statement, const Parameters& parameters) {
     else
       sqlite3_bind_null(statement.get(), i + 1);
   }
-}
-
-// Tells at once of a file that no request could read. Opening the databases takes longer, so that waits for
-// the first request.
-void CheckDatabase(const std::filesystem::path& path) {
-  static constexpr std::string_view kBegin("SQLite format 3\0", 16);
-  char begin[kBegin.size()];
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  const ssize_t size = file < 0 ? -1 : read(file, begin, sizeof begin);
-  const int error = errno;
-  if (file >= 0) close(file);
-  if (size < 0)
-    throw DrillClientError{QRY_FAILURE, path.string() + ": " + std::generic_category().message(error)};
-  const bool isNew = size == 0;
-  if (!isNew && std::string_view(begin, static_cast<std::size_t>(size)) != kBegin)
-    throw DrillClientError{QRY_FAILURE, path.string() + ": file is not a database"};
 }
 
 }  // namespace
@@ -247,20 +228,15 @@ void Connection::fillInformationSchema() {
       compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)",
               Author::Library);
   const Statement addFile = compile(
-      "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, ?4, ?5, ?6, "
-      "datetime(?7, 'unixepoch'), datetime(?8, 'unixepoch'))",
+      "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, NULL, NULL, NULL, "
+      "datetime(?4, 'unixepoch'), datetime(?5, 'unixepoch'))",
       Author::Library);
   run(addSchema, {kInformationSchema, "NO"});
   for (const auto& [name, path] : m_files) {
     run(addSchema, {name, sqlite3_db_readonly(m_database.get(), name.c_str()) == 0 ? "YES" : "NO"});
     struct stat file {};
     if (stat(path.c_str(), &file) != 0) continue;
-    std::string permissions = "rwxrwxrwx";
-    for (int i = 0; i < 9; ++i) {
-      if ((file.st_mode & (0400 >> i)) == 0) permissions[i] = '-';
-    }
-    run(addFile, {name, path.filename().string(), std::to_string(file.st_size), std::to_string(file.st_uid),
-                  std::to_string(file.st_gid), permissions, std::to_string(file.st_atime),
+    run(addFile, {name, path.filename().string(), std::to_string(file.st_size), std::to_string(file.st_atime),
                   std::to_string(file.st_mtime)});
   }
   fillColumns();
@@ -320,7 +296,6 @@ Engine::Engine(Options options) : m_options(std::move(options)) {
   m_schemas.names.push_back(kInformationSchema);
   for (const auto& file : m_files) m_schemas.names.push_back(file.first);
   if (!m_options.schema.empty()) m_schemas.current = m_schemas.require(m_options.schema);
-  for (const auto& file : m_files) CheckDatabase(file.second);
 }
 
 Schemas Engine::getSchemas() const {

@@ -68,9 +68,8 @@ TEST_F(Server, ConnectsOnlyToWhatItIs) {
     EXPECT_NE(client.getError().find(one.partOfText), std::string::npos) << client.getError();
   }
   std::ofstream(folder / "text.db") << std::string(4096, 'x');
-  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Failure);
-  EXPECT_NE(client.getError().find("text.db: file is not a database"), std::string::npos)
-      << client.getError();
+  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
+  EXPECT_NE(Ask(client, "SELECT 1").find("text.db: file is not a database"), std::string::npos);
   for (int i = 0; i < 7; ++i) addSchema("more" + std::to_string(i));
   EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Failure);
   EXPECT_NE(client.getError().find("10 databases, but no more than 9"), std::string::npos)
