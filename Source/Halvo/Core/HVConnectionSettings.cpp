@@ -5,6 +5,7 @@
 #include <span>
 #include <variant>
 
+#include "DSI/Client/DSIConnection.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/Platform.h"
@@ -15,6 +16,7 @@ namespace Kovra::Halvo {
 namespace {
 
 using DriverSupport::DSSslUtils::ParseTlsVersion;
+using DSI::DSIConnection;
 using DSI::DSIConnSettingRequestMap;
 using Support::kovra_wstring;
 using Support::Variant;
@@ -87,14 +89,9 @@ void Assign(std::int32_t& member, const Variant& value, const Row& row) {
   member = number < row.least ? row.otherwise : number;
 }
 
-const Variant* Find(const DSIConnSettingRequestMap& values, const char16_t* key) {
-  const auto found = values.find(key);
-  return found != values.end() ? &found->second : nullptr;
-}
-
 void Read(std::span<const Row> rows, const DSIConnSettingRequestMap& values, Settings& settings) {
   for (const Row& row : rows) {
-    const Variant* value = Find(values, row.key);
+    const Variant* value = DSIConnection::GetOptionalSetting(row.key, values);
     if (!value) continue;
     try {
       std::visit([&](auto member) { Assign(settings.*member, *value, row); }, row.member);
@@ -126,16 +123,17 @@ void ReadGeneralSettings(const DSIConnSettingRequestMap& request, HVConnectionSe
 
 void ReadTlsSettings(const DSIConnSettingRequestMap& request, HVConnectionSettings& settings) {
   settings.isTlsEnabled = true;
-  settings.useExactTlsProtocolVersion = Find(request, u"TLSProtocol") && !Find(request, u"Min_TLS");
+  settings.useExactTlsProtocolVersion = DSIConnection::GetOptionalSetting(u"TLSProtocol", request) &&
+                                        !DSIConnection::GetOptionalSetting(u"Min_TLS", request);
   Read(kTlsSettings, request, settings);
   settings.minTls =
       ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
-  if (const Variant* minTls = Find(request, u"Min_TLS"))
+  if (const Variant* minTls = DSIConnection::GetOptionalSetting(u"Min_TLS", request))
     settings.minTls = ParseTlsVersion(minTls->GetStringValue(), settings.minTls);
 
   settings.trustedCerts = Support::Platform::GetModuleFolder() + "cacerts.pem";
   for (const char16_t* key : {u"CertFilePath", u"TrustedCerts"}) {  // the last one wins
-    const Variant* file = Find(request, key);
+    const Variant* file = DSIConnection::GetOptionalSetting(key, request);
     if (file && !file->GetWStringValue().IsEmpty()) settings.trustedCerts = file->GetStringValue();
   }
 }

@@ -8,7 +8,6 @@
 #include <limits>
 #include <span>
 
-
 namespace Kovra::Halvo {
 namespace {
 
@@ -18,8 +17,8 @@ using Drill::ServerInfo;
 using Support::AttributeData;
 using enum AttributeData::Type;
 
-// What Drill servers have in common where that differs from DSIConnection's defaults, and the defaults of what
-// SetServerProperties may set besides kServerProperties.
+// What Drill servers have in common where that differs from DSIConnection's defaults, and the defaults of
+// what SetServerProperties may set besides kServerProperties.
 constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CATALOG_USAGE, UInt32, 0x1F},
     {DSI_CONN_SCHEMA_USAGE, UInt32, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
