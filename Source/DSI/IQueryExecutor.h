@@ -15,8 +15,8 @@ class IQueryExecutor {
   // Runs the query, again if it ran before, and makes the first of its results current. Errors are thrown,
   // warnings posted to the statement's listener.
   virtual void Execute() = 0;
-  // Ends Execute and the reading of its results soon; they then throw HY008. Comes from
-  // any thread at any time and never waits.
+  // Ends Execute and the reading of its results soon; they then throw HY008. Comes from any thread at any
+  // time and never waits.
   virtual void CancelExecute() = 0;
   // Forgets that, before the next execution.
   virtual void ClearCancel() = 0;
