@@ -193,21 +193,19 @@ TEST(Query, AChangeHappensOnce) {
 
 TEST(Query, CanBeCancelledFromAnotherThread) {
   const std::string endless = "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t) SELECT ";
-  Application application;
+  // A row takes its time, so that the request comes while the driver waits for one and not between two calls.
+  Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
   for (const char* columns : {"COUNT(*) FROM t", "n FROM t"}) {  // while executing, while fetching
     SCOPED_TRACE(columns);
-    std::atomic<bool> isRunning = true;
     std::thread canceller([&] {
-      // More than once, because a request between two calls may have no effect.
-      while (std::this_thread::sleep_for(100ms), isRunning) SQLCancel(application.statement);
+      std::this_thread::sleep_for(200ms);
+      SQLCancel(application.statement);
     });
     SQLRETURN result = application.Execute(endless + columns);
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
-    isRunning = false;
     canceller.join();
-    const std::string state = application.GetError().substr(0, 5);
     EXPECT_EQ(result, SQL_ERROR);
-    EXPECT_TRUE(state == "HY008" || state == "HY010") << state;  // HY010: the driver manager was faster
+    EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
     SQLFreeStmt(application.statement, SQL_CLOSE);
     EXPECT_EQ(application.Ask("SELECT 42"), "42");
   }
