@@ -1,9 +1,9 @@
 #include "Support/ILogger.h"
 
 #include <cstdarg>
-#include <cstdio>
 
 #include "Support/Exceptions/ErrorException.h"
+#include "Support/StringUtils.h"
 
 namespace Kovra::Support {
 
@@ -12,13 +12,9 @@ void ILogger::Log(LogLevel level, const char* nameSpace, const char* className, 
   if (!IsOn(level)) return;
   va_list arguments;
   va_start(arguments, format);
-  char* message = nullptr;
-  const int length = vasprintf(&message, format, arguments);
+  const std::string message = StringUtils::Format(format, arguments);
   va_end(arguments);
-  if (length < 0) return;
-  const std::string text(message, static_cast<std::size_t>(length));
-  free(message);
-  Write(level, nameSpace, className, functionName, text);
+  Write(level, nameSpace, className, functionName, message);
 }
 
 void ILogger::LogException(const char* nameSpace, const char* className, const char* functionName,

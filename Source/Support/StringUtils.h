@@ -1,6 +1,10 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -50,6 +54,15 @@ void ReplaceAll(std::basic_string<Char>& text, std::type_identity_t<std::basic_s
     start = found + from.size();
   }
   text = result.append(text, start);
+}
+
+// What vprintf would print.
+[[gnu::format(printf, 1, 0)]] inline std::string Format(const char* format, std::va_list arguments) {
+  char* text = nullptr;
+  const int length = vasprintf(&text, format, arguments);
+  if (length < 0) return {};
+  const std::unique_ptr<char, decltype(&std::free)> owner(text, &std::free);
+  return {text, static_cast<std::size_t>(length)};
 }
 
 }  // namespace Kovra::Support::StringUtils

@@ -15,6 +15,7 @@
 
 #include "Support/PlatformAbstraction/ErrorText.h"
 #include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
 
 namespace Kovra::Support {
 
@@ -58,22 +59,10 @@ class ErrnoKeeper {
 
 bool HasOption(std::uint32_t options) { return g_traceWord & options; }
 
-[[gnu::format(printf, 2, 0)]] void Append(std::string& text, const char* format, va_list arguments) {
-  va_list again;
-  va_copy(again, arguments);
-  const int length = std::vsnprintf(nullptr, 0, format, arguments);
-  if (length > 0) {
-    const std::size_t start = text.size();
-    text.resize(start + static_cast<std::size_t>(length));
-    std::vsnprintf(text.data() + start, static_cast<std::size_t>(length) + 1, format, again);
-  }
-  va_end(again);
-}
-
 [[gnu::format(printf, 2, 3)]] void Append(std::string& text, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  Append(text, format, arguments);
+  text += StringUtils::Format(format, arguments);
   va_end(arguments);
 }
 
@@ -114,7 +103,7 @@ void Output(const std::string& text) {
                                                      int savedErrno) {
   std::string text = functionName ? functionName : "(NULL Function)";
   Append(text, ":%d\t", line);
-  Append(text, format, arguments);
+  text += StringUtils::Format(format, arguments);
   const std::size_t length = std::strlen(format);
   if (length && (format[length - 1] == ' ' || format[length - 1] == ':')) text += GetErrnoName(savedErrno);
 
@@ -230,10 +219,9 @@ void kovra_trace_hexdump(std::int32_t level, const char* functionName, const cha
 }
 
 void kovra_abort(const char* fileName, std::int32_t line, const char* format, ...) {
-  std::string reason;
   va_list arguments;
   va_start(arguments, format);
-  Append(reason, format, arguments);
+  const std::string reason = StringUtils::Format(format, arguments);
   va_end(arguments);
   KOVRA_TRACE(1, "kovra_abort() called from %s:%d for reason:", fileName, line);
   KOVRA_TRACE(1, "%s", reason.c_str());

@@ -1,6 +1,6 @@
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
 
-#include <system_error>
+#include <exception>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
@@ -14,7 +14,7 @@ void ThreadPool::PostTask(ITask* task) {
     try {
       m_workers.emplace_back(&ThreadPool::RunWorker, this);
       ++m_idleCount;
-    } catch (const std::system_error& error) {
+    } catch (const std::exception& error) {
       m_queue.pop_back();
       KOVRA_TRACE(1, "No new thread: %s", error.what());
       KOVRA_THROW(ProductException(u"ThreadCreationFailed"));
