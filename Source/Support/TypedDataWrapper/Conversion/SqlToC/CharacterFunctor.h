@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "Support/EncodingType.h"
 #include "Support/OwningPtr.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
@@ -21,9 +22,10 @@ class CharacterFunctor {
   Report operator()(const void* source, std::int64_t length, Room target, std::int64_t& fullLength);
 
  private:
+  Report Recode(const void* source, std::size_t length, Room target, std::int64_t& fullLength);
   Report Copy(const void* source, std::size_t length, Room target, std::int64_t& fullLength) const;
 
-  std::size_t m_unitSize;                   // of the target's code units
+  EncodingType m_targetEncoding;
   OwningPtr<IStreamConverter> m_converter;  // none when the encodings are the same
 };
 
