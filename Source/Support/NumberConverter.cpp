@@ -1,8 +1,10 @@
 #include "Support/NumberConverter.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/StringUtils.h"

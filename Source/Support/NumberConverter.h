@@ -1,9 +1,6 @@
 #pragma once
 
-#include <charconv>
 #include <concepts>
-#include <cstdint>
-#include <limits>
 #include <string>
 #include <string_view>
 #include <type_traits>

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <cstdlib>
 
 // The trace is the channel below the loggers: every layer writes to it directly, and only the environment
 // variable TR4CE turns it on (a level from 1 to 4, option letters, and ":" with a file name). Off, it costs

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <utility>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/StringUtils.h"

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
-#include <string>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string_view>
 
 #include "Support/EncodingType.h"
 #include "Support/TypedDataWrapper/Conversion/IntervalRules.h"

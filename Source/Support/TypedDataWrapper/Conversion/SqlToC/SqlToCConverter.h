@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstddef>
-#include <utility>
 
 #include "Support/OwningPtr.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
