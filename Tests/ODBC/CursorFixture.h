@@ -81,7 +81,7 @@ class CursorFixture : public ConnectionFixture {
     m_owner = HandleMap::Lookup<Connection>(m_connection);
     m_statement = m_owner->GetDSIConnection().CreateStatement();
     m_ard = MakeDescriptor(AppDescriptor::Kind::Row);
-    m_diagnostics = std::make_unique<DiagManager>(m_owner->GetDiagManager().GetMessageSource());
+    m_diagnostics = std::make_unique<DiagManager>(m_owner->GetDriver().GetDSIDriver().GetMessageSource());
   }
   void Forget() {
     m_diagnostics.reset();

@@ -242,6 +242,11 @@ SQLRETURN SQL_API SQLSetStmtAttrW(SQLHSTMT statement, SQLINTEGER attribute, SQLP
                                   SQLINTEGER length) {
   return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, attribute, ValueIn(Wide, value, length));
 }
+// ODBC 2's way to set a statement attribute.
+SQLRETURN SQL_API SQLSetStmtOption(SQLHSTMT statement, SQLUSMALLINT option, SQLULEN value) {
+  return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, SQLINTEGER{option},
+                                           ValueIn(Ansi, reinterpret_cast<SQLPOINTER>(value), SQL_NTS));
+}
 
 // Catalog functions
 

@@ -148,12 +148,6 @@ SQLRETURN SQL_API SQLCopyDesc(SQLHDESC source, SQLHDESC target) {
   });
 }
 
-// ODBC 2's way to set a statement attribute.
-SQLRETURN SQL_API SQLSetStmtOption(SQLHSTMT statement, SQLUSMALLINT option, SQLULEN value) {
-  return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, SQLINTEGER{option},
-                                           ValueIn(Ansi, reinterpret_cast<SQLPOINTER>(value), SQL_NTS));
-}
-
 SQLRETURN SQL_API SQLGetDiagRec(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
                                 SQLCHAR* sqlState, SQLINTEGER* nativeError, SQLCHAR* message,
                                 SQLSMALLINT capacity, SQLSMALLINT* length) {

@@ -102,7 +102,7 @@ ConnectionState Connection::GetCurrentState() const {
 template <class Body>
 SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, Body&& body) {
   return Run(function.name, m_connectionLock, [&] {
-    function.CheckAllowed(GetCurrentState());
+    function.GetRefusal(GetCurrentState()).Enforce();
     return body();
   });
 }
@@ -184,7 +184,7 @@ std::shared_ptr<T> Connection::RemoveChild(std::vector<std::shared_ptr<T>>& chil
 }
 
 void Connection::CheckConnected() const {
-  if (!m_isConnected) KOVRA_THROW(ErrorException(DIAG_08003, COMPONENT_ODBC, u"NoEstConn"));
+  if (!m_isConnected) kNotConnected.Enforce();
 }
 
 SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
@@ -344,22 +344,21 @@ void Connection::LogAttribute(const char* function, SQLINTEGER attribute) const 
 }
 
 void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {
-  if (std::ranges::any_of(GetStatements(), &Statement::IsInNeedDataState))
-    KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
-  const auto refuseIf = [](bool isRefused, DiagState state, const char16_t* key) {
-    if (isRefused) KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key));
-  };
+  if (std::ranges::any_of(GetStatements(), &Statement::IsInNeedDataState)) kSequence.Enforce();
   switch (attribute) {
     case SQL_ATTR_TRANSLATE_LIB:
     case SQL_ATTR_TRANSLATE_OPTION:
       return CheckConnected();
     case SQL_ATTR_PACKET_SIZE:
-      return refuseIf(m_isConnected, DIAG_HY011, u"AttrCantBeSetNow");
+      if (m_isConnected) kTooLate.Enforce();
+      return;
     case SQL_ATTR_TXN_ISOLATION:
-      return refuseIf(IsInTransaction() || (m_transactions.IsAutoCommit() && HasOpenCursors()), DIAG_HY011,
-                      u"AttrCantBeSetNow");
+      if (IsInTransaction() || (m_transactions.IsAutoCommit() && HasOpenCursors())) kTooLate.Enforce();
+      return;
     case SQL_ATTR_CURRENT_CATALOG:
-      return refuseIf(HasOpenCursors(), DIAG_INVALID_CURSOR_STATE, u"InvalidCursorStateSetCatalog");
+      if (HasOpenCursors())
+        KOVRA_THROW(
+            ErrorException(DIAG_INVALID_CURSOR_STATE, COMPONENT_ODBC, u"InvalidCursorStateSetCatalog"));
   }
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <map>
+#include <mutex>
 #include <optional>
 
-#include "ODBC/Attributes/Attributes.h"
+#include "ODBC/CInterface/Arguments.h"
 
 namespace Kovra::ODBC {
 
@@ -10,14 +12,14 @@ class Connection;
 
 // What SQLSetConnectAttr and SQLGetConnectAttr work on. Most attributes are properties of the data source's
 // connection. Attributes of statements may be set here too: the statements that exist follow, and new ones
-// begin with them.
-class ConnectionAttributes : public Attributes {
+// begin with them. Any thread may use it.
+class ConnectionAttributes {
  public:
   explicit ConnectionAttributes(Connection& connection) : m_connection(connection) {}
 
-  AttributeData GetAttribute(SQLINTEGER attribute) const override;
+  AttributeData GetAttribute(SQLINTEGER attribute) const;
   // When it throws, everything is as before, in the statements too.
-  void SetAttribute(SQLINTEGER attribute, const ValueIn& value) override;
+  void SetAttribute(SQLINTEGER attribute, const ValueIn& value);
 
   // What a new statement begins with, if the application set that attribute on the connection.
   std::optional<AttributeData> GetODBCAttribute(SQLINTEGER attribute) const;
@@ -29,6 +31,8 @@ class ConnectionAttributes : public Attributes {
   void ResetConnection(const AttributeData& value);
 
   Connection& m_connection;
+  mutable std::mutex m_lock;
+  std::map<SQLINTEGER, AttributeData> m_values;  // that the application has set here; guarded by m_lock
 };
 
 }  // namespace Kovra::ODBC

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
-#include "Support/Tools/Trace.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
 
 namespace Kovra::ODBC {
 
@@ -12,37 +11,30 @@ enum class ConnectionState {
   Connected,  // C4 without statements, C5 with some, C6 in a transaction
 };
 
-// A function of the connection, and the error that each state refuses it with. No key: it runs.
+// A function of the connection, and what each state answers.
 struct ConnectionFunction {
-  struct Refusal {
-    DiagState state{};
-    const char16_t* key = nullptr;
-  };
-
   const char* name;
   Refusal refusals[3];
 
-  void CheckAllowed(ConnectionState state) const {
-    const Refusal& refusal = refusals[static_cast<int>(state)];
-    if (refusal.key) KOVRA_THROW(ErrorException(refusal.state, COMPONENT_ODBC, refusal.key));
-  }
+  const Refusal& GetRefusal(ConnectionState state) const { return refusals[static_cast<int>(state)]; }
 };
 
 namespace ConnectionFunctions {
 
-inline constexpr ConnectionFunction::Refusal kRuns, kNoEstConn{DIAG_08003, u"NoEstConn"},
-    kConnAlreadyEst{DIAG_08002, u"ConnAlreadyEst"}, kFuncSeqErr{DIAG_FUNC_SQNCE_ERR, u"FuncSeqErr"};
+inline constexpr Refusal kNotConnected{DIAG_08003, u"NoEstConn"}, kInUse{DIAG_08002, u"ConnAlreadyEst"};
 
+// clang-format off
 inline constexpr ConnectionFunction
-    //                      name                  Allocated   Browsing         Connected
-    kBrowseConnect{"SQLBrowseConnect", {kRuns, kRuns, kConnAlreadyEst}},
-    kConnect{"SQLConnect", {kRuns, kConnAlreadyEst, kConnAlreadyEst}},
-    kDriverConnect{"SQLDriverConnect", {kRuns, kConnAlreadyEst, kConnAlreadyEst}},
-    kDisconnect{"SQLDisconnect", {kNoEstConn, kRuns, kRuns}},
-    kGetConnectAttr{"SQLGetConnectAttr", {kRuns, kFuncSeqErr, kRuns}},
-    kSetConnectAttr{"SQLSetConnectAttr", {kRuns, kFuncSeqErr, kRuns}},
-    kGetFunctions{"SQLGetFunctions", {kFuncSeqErr, kFuncSeqErr, kRuns}},
-    kNativeSql{"SQLNativeSql", {kNoEstConn, kNoEstConn, kRuns}};
+    //                                   Allocated      Browsing       Connected
+    kBrowseConnect{"SQLBrowseConnect",  {kRuns,         kRuns,         kInUse}},
+    kConnect{"SQLConnect",              {kRuns,         kInUse,        kInUse}},
+    kDriverConnect{"SQLDriverConnect",  {kRuns,         kInUse,        kInUse}},
+    kDisconnect{"SQLDisconnect",        {kNotConnected, kRuns,         kRuns}},
+    kGetConnectAttr{"SQLGetConnectAttr",{kRuns,         kSequence,     kRuns}},
+    kSetConnectAttr{"SQLSetConnectAttr",{kRuns,         kSequence,     kRuns}},
+    kGetFunctions{"SQLGetFunctions",    {kSequence,     kSequence,     kRuns}},
+    kNativeSql{"SQLNativeSql",          {kNotConnected, kNotConnected, kRuns}};
+// clang-format on
 
 }  // namespace ConnectionFunctions
 

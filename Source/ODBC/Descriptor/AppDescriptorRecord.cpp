@@ -1,23 +1,15 @@
 #include "ODBC/Descriptor/AppDescriptorRecord.h"
 
 #include <algorithm>
-#include <limits>
 
-#include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Descriptor/DescriptorField.h"
+#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
 
 namespace {
-
-template <class To>
-AttributeData Clamp(std::size_t value) {
-  return AttributeData(static_cast<To>(std::min<std::size_t>(value, std::numeric_limits<To>::max())));
-}
-
-bool IsDatetimeCode(SQLSMALLINT code) { return code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP; }
-bool IsIntervalCode(SQLSMALLINT code) { return code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND; }
 
 bool IsNumber(const TypeMetadata& type) { return type.IsExactNumericType() || type.IsApproximateType(); }
 

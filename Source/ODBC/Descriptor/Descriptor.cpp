@@ -29,13 +29,12 @@ T* GetPointer(const AttributeData& value) {
 }  // namespace
 
 SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code) {
-  if (code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP) return SQL_TYPE_DATE + code - SQL_CODE_DATE;
+  if (IsDatetimeCode(code)) return SQL_TYPE_DATE + code - SQL_CODE_DATE;
   KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidDatetimeSubcodeIdent"));
 }
 
 SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code) {
-  if (code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND)
-    return SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
+  if (IsIntervalCode(code)) return SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
   KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidIntevalSubcodeIdent"));
 }
 

@@ -83,8 +83,4 @@ class Descriptor : public HandleObject {
   std::atomic<SQLULEN*> m_rowsProcessed = nullptr;
 };
 
-// The concise type that stands for a code of SQL_DESC_DATETIME_INTERVAL_CODE; throws HY021 for others.
-SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code);
-SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code);
-
 }  // namespace Kovra::ODBC

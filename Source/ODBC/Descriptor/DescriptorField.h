@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <iterator>
+#include <limits>
 
 #include "ODBC/ODBCTypes.h"
 #include "Support/AttributeData.h"
@@ -100,5 +101,22 @@ constexpr const DescriptorField* Find(SQLSMALLINT id) {
 }
 
 }  // namespace DescriptorFields
+
+// A size for a field that may be too narrow for it.
+template <class To>
+AttributeData Clamp(std::size_t size) {
+  return AttributeData(static_cast<To>(std::min<std::size_t>(size, std::numeric_limits<To>::max())));
+}
+
+// The codes of SQL_DESC_DATETIME_INTERVAL_CODE for SQL_DATETIME and for SQL_INTERVAL, and the concise types
+// that they stand for; other codes throw HY021.
+constexpr bool IsDatetimeCode(SQLSMALLINT code) {
+  return code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP;
+}
+constexpr bool IsIntervalCode(SQLSMALLINT code) {
+  return code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND;
+}
+SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code);
+SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code);
 
 }  // namespace Kovra::ODBC

@@ -27,11 +27,6 @@ AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT l
   return AttributeData(value);
 }
 
-template <class To>
-AttributeData Clamp(std::size_t value) {
-  return AttributeData(static_cast<To>(std::min<std::size_t>(value, std::numeric_limits<To>::max())));
-}
-
 std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size) {
   if (type.IsWideCharacterType())
     return size * EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding());

@@ -59,7 +59,7 @@ SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
       KOVRA_THROW(ErrorException(DIAG_INVALID_TRANSACTION_OPCODE, COMPONENT_ODBC, u"InvalidTransType"));
     const auto connections = GetConnections();
-    if (connections.empty()) KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+    if (connections.empty()) kSequence.Enforce();
 
     SQLRETURN worst = SQL_SUCCESS;
     for (const auto& connection : connections) {
@@ -87,8 +87,7 @@ SQLRETURN Environment::SQLGetEnvAttr(SQLINTEGER attribute, const ValueOut& value
 SQLRETURN Environment::SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value) {
   return Run("SQLSetEnvAttr", [&] {
     LogAttribute("SQLSetEnvAttr", attribute);
-    if (!GetConnections().empty())
-      KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+    if (!GetConnections().empty()) kSequence.Enforce();
     m_attributes.SetAttribute(attribute, value);
   });
 }

@@ -31,7 +31,6 @@ class Environment : public HandleObject {
   SQLRETURN SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value);
 
   DSI::IEnvironment& GetDSIEnvironment() const { return *m_environment; }
-  const EnvironmentAttributes& GetAttributes() const { return m_attributes; }
 
   // Count the connections that are inside a manual transaction. Begin throws when the data source allows only
   // one at a time, or none.

@@ -1,6 +1,7 @@
 #include "ODBC/Environment/EnvironmentAttributes.h"
 
 #include "ODBC/Attributes/AttributeInfo.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/Tools/Trace.h"
 
@@ -22,15 +23,14 @@ std::uint32_t GetDriverUnicodeType() {
 }  // namespace
 
 EnvironmentAttributes::EnvironmentAttributes(DSI::IEnvironment& environment, DiagManager& diagnostics)
-    : m_environment(environment), m_diagnostics(diagnostics) {
-  m_values = {{SQL_ATTR_CONNECTION_POOLING, AttributeData(std::uint32_t{SQL_CP_OFF})},
-              {SQL_ATTR_CP_MATCH, AttributeData(std::uint32_t{SQL_CP_STRICT_MATCH})},
-              {kAttrDriverUnicodeType, AttributeData(GetDriverUnicodeType())}};
-}
+    : m_environment(environment),
+      m_diagnostics(diagnostics),
+      m_values{{SQL_ATTR_CONNECTION_POOLING, AttributeData(std::uint32_t{SQL_CP_OFF})},
+               {SQL_ATTR_CP_MATCH, AttributeData(std::uint32_t{SQL_CP_STRICT_MATCH})},
+               {kAttrDriverUnicodeType, AttributeData(GetDriverUnicodeType())}} {}
 
 void EnvironmentAttributes::CheckFunctionSequenceError(SQLINTEGER attribute) const {
-  if (attribute != SQL_ATTR_ODBC_VERSION && !m_isVersionSet)
-    KOVRA_THROW(ErrorException(DIAG_FUNC_SQNCE_ERR, COMPONENT_ODBC, u"FuncSeqErr"));
+  if (attribute != SQL_ATTR_ODBC_VERSION && !m_isVersionSet) kSequence.Enforce();
 }
 
 AttributeData EnvironmentAttributes::GetAttribute(SQLINTEGER attribute) const {
@@ -51,11 +51,11 @@ void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& va
   // Refuses versions that don't exist, before the data source hears of them.
   if (attribute == SQL_ATTR_ODBC_VERSION) m_diagnostics.SetODBCVersion(value.GetNumber<SQLINTEGER>());
 
-  const std::lock_guard lock(m_lock);
   AttributeData data = value.GetData(info->type);
   if (info->property != AttributeInfo::kStored) {
     m_environment.SetProperty(info->property, std::move(data));
   } else {
+    const std::lock_guard lock(m_lock);
     m_values[attribute] = std::move(data);
   }
   if (attribute == SQL_ATTR_ODBC_VERSION) m_isVersionSet = true;

@@ -93,10 +93,6 @@ void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag)
 void DiagManager::PostError(const ErrorException& error) { Post(error, m_hasError); }
 void DiagManager::PostWarning(const ErrorException& warning) { Post(warning, m_hasWarning); }
 
-void DiagManager::PostDataWarningOrError(const DataWarningOrError& exception) {
-  Post(exception, exception.IsError() ? m_hasError : m_hasWarning);
-}
-
 void DiagManager::PostStrRightTruncWarnings(std::span<const Place> places) {
   if (places.empty()) return;
   const auto message = GetTruncationMessage();

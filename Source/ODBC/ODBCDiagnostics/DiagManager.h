@@ -41,7 +41,6 @@ class DiagManager : public DSI::IWarningListener {
   void PostWarning(DiagState state, kovra_wstring key, MessageParameters parameters = {}) {
     PostWarning(ErrorException(state, COMPONENT_ODBC, std::move(key), std::move(parameters)));
   }
-  void PostDataWarningOrError(const DataWarningOrError& exception);
 
   struct Place {
     std::int32_t row;
@@ -77,8 +76,6 @@ class DiagManager : public DSI::IWarningListener {
   // While a mapper is registered, rows are numbered as the application's parameter sets are.
   void RegisterParameterSetMapper(const ParameterSetMapper& mapper);
   void UnregisterParameterSetMapper(const ParameterSetMapper& mapper);
-
-  IMessageSource& GetMessageSource() const { return m_messageSource; }
 
  private:
   using Message = IMessageSource::Message;

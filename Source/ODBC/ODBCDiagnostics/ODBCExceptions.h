@@ -17,18 +17,6 @@ class NoDataException : public ODBCInternalException {
   using ODBCInternalException::ODBCInternalException;
 };
 
-// What went wrong in one row or column of many: an error there, or just a warning.
-class DataWarningOrError : public ErrorException {
- public:
-  DataWarningOrError(bool isError, DiagState state, kovra_wstring key, std::int32_t row, std::int32_t column)
-      : ErrorException(state, COMPONENT_ODBC, std::move(key), {}, row, column), m_isError(isError) {}
-
-  bool IsError() const { return m_isError; }
-
- private:
-  bool m_isError;
-};
-
 // Inside a catch block: the exception being handled as a diagnostic of this layer. Memory exhaustion is
 // HY001, and what is not ours a general error that carries its text.
 ErrorException TranslateCurrentException();

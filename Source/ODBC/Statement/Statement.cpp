@@ -105,17 +105,13 @@ SQLRETURN Statement::RunInTransaction(const StatementFunction& function, Body&& 
 }
 
 void Statement::CheckAllowed(const StatementFunction& function) {
-  const auto refuseWith = [](const StatementFunction::Refusal& refusal) {
-    if (refusal.state == StatementFunction::kNoData) throw NoDataException(refusal.key);
-    if (refusal.key) KOVRA_THROW(ErrorException(refusal.state, COMPONENT_ODBC, refusal.key));
-  };
-  if (function.needsPrepared && !m_isPrepared) refuseWith(kSequence);
+  if (function.needsPrepared && !m_isPrepared) kSequence.Enforce();
   if (function.executes && IsInCursorState() &&
       m_connection->GetDSIConnection()
               .GetProperty(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR)
               .GetUIntNativeValue() == 1)
     CloseResults();
-  refuseWith(function.GetRefusal(m_state));
+  function.GetRefusal(m_state).Enforce();
 }
 
 // Cancelling

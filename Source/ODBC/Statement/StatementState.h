@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
-#include "Support/Tools/Trace.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
 
 namespace Kovra::ODBC {
 
@@ -16,15 +15,8 @@ enum class StatementState {
   S7,  // fetched with SQLExtendedFetch
 };
 
-// A function of the statement, and the error that each state refuses it with. No key: it runs.
+// A function of the statement, and what each state answers.
 struct StatementFunction {
-  static constexpr DiagState kNoData{-1};  // SQL_NO_DATA, without a diagnostic
-
-  struct Refusal {
-    DiagState state{};
-    const char16_t* key = nullptr;
-  };
-
   const char* name;
   Refusal refusals[7]{};
   bool executes = false;       // data sources may allow it although the cursor is open, which then closes
@@ -35,10 +27,9 @@ struct StatementFunction {
 
 namespace StatementFunctions {
 
-inline constexpr StatementFunction::Refusal kRuns, kSequence{DIAG_FUNC_SQNCE_ERR, u"FuncSeqErr"},
-    kCursor{DIAG_INVALID_CURSOR_STATE, u"InvalidCursorState"}, kTooLate{DIAG_HY011, u"AttrCantBeSetNow"},
+inline constexpr Refusal kCursor{DIAG_INVALID_CURSOR_STATE, u"InvalidCursorState"},
     kNoRows{DIAG_PREPD_STMT_NOT_CURSOR_SPEC, u"PreparedStmtNotCursorSpec"},
-    kNoMore{StatementFunction::kNoData, u"NoMoreDataToFetch"};
+    kNoMore{Refusal::kNoData, u"NoMoreDataToFetch"};
 
 // clang-format off
 inline constexpr StatementFunction
