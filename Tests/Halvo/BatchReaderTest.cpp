@@ -108,7 +108,7 @@ TEST(BatchReader, CutsValuesAtTheColumnLength) {
                                 {"b", MinorType::VARBINARY, {"abcde", "abcd", "a", ""}}});
   constexpr char kWarning[] =
       "01004 [Kovra][Drill] (40027) The value was cut because it is longer than 4, the length of its column; "
-      "set a larger StringColumnLength to get all of it.\n";
+      "set a larger StringColumnLength in AdvancedProperties to get all of it.\n";
   Session cutting("AdvancedProperties=StringColumnLength=4");
   EXPECT_EQ(Read(cutting, batch),
             std::string("Grüß|61626364\nGrüß|61626364\nẞẞẞẞ|61\n|\n") + kWarning + kWarning);

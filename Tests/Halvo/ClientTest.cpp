@@ -57,7 +57,7 @@ TEST(Client, RunsQueries) {
   {
     const auto prepared = client.PrepareQuery(kNumbers);
     ASSERT_TRUE(prepared);
-    EXPECT_EQ(prepared->columns.at(0).name, "i");
+    EXPECT_EQ((*prepared).columns.at(0).name, "i");
     const DrillRequest first = client.ExecutePreparedStatement(*prepared, some);
     some.WaitForTheEnd();
   }

@@ -48,7 +48,6 @@ class DrillAnswer {
 
   explicit operator bool() const { return m_result && !m_error; }
   const T& operator*() const { return *m_result; }
-  const T* operator->() const { return m_result; }
 
   // Why there is none.
   Drill::status_t GetStatus() const {
@@ -89,9 +88,6 @@ class HalvoClient {
   DrillRequest ExecutePreparedStatement(const Drill::PreparedStatement& statement, IQueryListener& listener);
   // Asks the query to end soon. Its listener is told when it has.
   void CancelStatement(const DrillRequest& request);
-  static Drill::status_t GetQueryStatus(Drill::QueryHandle query) {
-    return Drill::DrillClient::getQueryStatus(query);
-  }
 
   // As the server says, unless the settings say something else.
   const ServerIdentity& GetServerIdentity() const { return m_server; }

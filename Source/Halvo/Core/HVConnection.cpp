@@ -50,8 +50,6 @@ kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql) {
       sql, [this](const kovra_wstring& name) { return m_client->IsCatalog(name); });
 }
 
-// ---- Connecting ----
-
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   m_log->LogFunctionEntrance("Kovra::Halvo", "HVConnection", "HandleConnect");
   static_cast<HVSessionSettings&>(m_settings) = {};
@@ -133,8 +131,6 @@ void HVConnection::CheckDisplayTimezone() {
 void HVConnection::HandleDoReset() {
   if (m_client) SetServerProperties(*this, m_settings, *m_client);
 }
-
-// ---- What is missing before connecting ----
 
 void HVConnection::HandleUpdateConnectionSettings(const DSIConnSettingRequestMap& request,
                                                   DSI::DSIConnSettingResponseMap& response) {

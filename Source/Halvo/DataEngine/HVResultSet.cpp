@@ -14,8 +14,6 @@ HVResultSet::HVResultSet(HVStatement& statement, kovra_wstring sql, bool hasWhol
 
 HVResultSet::~HVResultSet() { HVResultSet::CloseCursor(); }
 
-// ---- Running the query ----
-
 void HVResultSet::SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement) {
   m_preparedStatement = std::move(statement);
   m_columns = DescribeColumns(*m_preparedStatement, nullptr, m_statement.GetSettings());
@@ -60,7 +58,7 @@ void HVResultSet::Run(Send send) {
 bool HVResultSet::Update(Drill::QueryHandle query, RecordBatchPtr batch,
                          const Drill::DrillClientError* error) {
   if (error) return m_queue.Push({nullptr, error->status, error->msg});
-  const Drill::status_t status = batch ? Drill::QRY_SUCCESS : HalvoClient::GetQueryStatus(query);
+  const Drill::status_t status = batch ? Drill::QRY_SUCCESS : Drill::DrillClient::getQueryStatus(query);
   return m_queue.Push({std::move(batch), status, {}});
 }
 
@@ -87,8 +85,6 @@ void HVResultSet::CloseCursor() {
   m_batch.reset();
   m_row = m_rowCount = 0;
 }
-
-// ---- Moving ----
 
 bool HVResultSet::GetNextRecordBatch() {
   m_rowCount = 0;
