@@ -192,6 +192,13 @@ TEST_F(StatementTest, ExecutesEachQueryOnce) {
   EXPECT_EQ(ScriptedExecutor::s_executions, 3);
 }
 
+// They belong to the last function that was called on the connection itself.
+TEST_F(StatementTest, LeavesTheDiagnosticsOfTheConnection) {
+  EXPECT_EQ(SQLSetConnectAttr(m_connection, 4711, nullptr, 0), SQL_ERROR);
+  EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
+  EXPECT_EQ(GetStates(), "HY092");
+}
+
 TEST_F(StatementTest, MayExecuteAgainWithAnOpenCursor) {
   HandleMap::Lookup<Connection>(m_connection)
       ->GetDSIConnection()

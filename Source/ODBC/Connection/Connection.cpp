@@ -255,28 +255,29 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
 
 // Executing and transactions
 
-void Connection::BeginTransaction() {
-  if (m_transactions.IsInTransaction() || m_transactions.IsAutoCommit()) return;  // waits for nobody
-  const std::lock_guard lock(m_connectionLock);
-  CheckConnected();  // it may have ended while the statement waited
-  m_transactions.BeginTransaction();
+bool Connection::BeginTransaction(const char* function, Statement& statement) {
+  try {
+    if (m_transactions.IsInTransaction() || m_transactions.IsAutoCommit()) return true;  // waits for nobody
+    const std::lock_guard lock(m_connectionLock);
+    CheckConnected();  // it may have ended while the statement waited
+    m_transactions.BeginTransaction();
+    return true;
+  } catch (...) {
+    statement.GetDiagManager().Clear();
+    statement.PostCurrentException(function);
+    return false;
+  }
 }
 
 template <class Body>
 SQLRETURN Connection::RunExecution(const char* function, Statement& statement, Body&& execute) {
   const Statement::CancelableCall call(statement);
-  return Run(function, m_connectionLock, [&]() -> SQLRETURN {
-    if (m_isClosed || !m_isConnected) return SQL_INVALID_HANDLE;  // freed while it waited
-    try {
-      m_transactions.BeginTransaction();
-    } catch (...) {
-      statement.GetDiagManager().Clear();
-      return statement.PostCurrentException(function);
-    }
-    const SQLRETURN result = execute();
-    m_transactions.NotifyStatements();
-    return result;
-  });
+  const std::lock_guard lock(m_connectionLock);
+  if (m_isClosed || !m_isConnected) return SQL_INVALID_HANDLE;  // freed while it waited
+  if (!BeginTransaction(function, statement)) return SQL_ERROR;
+  const SQLRETURN result = execute();
+  m_transactions.NotifyStatements();
+  return result;
 }
 
 SQLRETURN Connection::SQLExecDirectW(Statement& statement, const kovra_wstring& text) {

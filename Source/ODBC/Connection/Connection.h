@@ -80,9 +80,9 @@ class Connection : public HandleObject, public TaskHost {
   // closing a cursor. Holds the connection's lock, or nothing if the data source does without. Take it before
   // the statement's own lock.
   std::unique_lock<std::recursive_mutex> LockForStatement();
-  // Begins a transaction if auto-commit is off and none is open, or throws what stands against it. Call it
-  // before taking the statement's own lock.
-  void BeginTransaction();
+  // Begins a transaction if auto-commit is off and none is open. False when something stands against it,
+  // which is then the statement's diagnostic. Call it before taking the statement's own lock.
+  bool BeginTransaction(const char* function, Statement& statement);
 
   // A statement's cursor has the name that the application gave it, or one made from the handle. Throws when
   // the name is reserved, too long or that of another cursor of the connection.

@@ -94,12 +94,8 @@ SQLRETURN Statement::RunCancelable(const StatementFunction& function, Body&& bod
 template <class Body>
 SQLRETURN Statement::RunInTransaction(const StatementFunction& function, Body&& body) {
   const CancelableCall call(*this);
-  try {
-    if (!function.GetRefusal(m_state).key) m_connection->BeginTransaction();
-  } catch (...) {
-    GetDiagManager().Clear();
-    return PostCurrentException(function.name);
-  }
+  const bool willRun = !function.GetRefusal(m_state).key;
+  if (willRun && !m_connection->BeginTransaction(function.name, *this)) return SQL_ERROR;
   const auto connectionLock = m_connection->LockForStatement();
   return RunCancelable(function, std::forward<Body>(body));
 }
