@@ -15,7 +15,7 @@ namespace {
 kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool inBytes,
                        EncodingType ansiEncoding) {
   if (text && length < 0 && length != SQL_NTS)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
   return form == TextForm::Wide ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
                                 : kovra_wstring(text, length, ansiEncoding);
 }
@@ -47,12 +47,12 @@ AttributeData ValueIn::GetData(AttributeData::Type type) const {
     case AttributeData::Type::UIntNative:
       return AttributeData(GetNumber<std::uint64_t>());
   }
-  KOVRA_THROW(ErrorException(DIAG_GENERAL_ERROR, COMPONENT_ODBC, u"AttrTypeNotSupported"));
+  KOVRA_THROW(ODBCException(DIAG_GENERAL_ERROR, u"AttrTypeNotSupported"));
 }
 
 bool TextOut::Write(const kovra_wstring& text) const {
   if (m_buffer && m_capacity < 0)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
 
   const EncodingType encoding =
       m_form == TextForm::Wide ? kovra_wstring::GetDriverManagerEncoding() : m_ansiEncoding;

@@ -154,7 +154,7 @@ SQLRETURN Connection::SQLDisconnect() {
   return RunIfAllowed(kDisconnect, [&] {
     if (m_transactions.IsInTransaction()) {
       if (!m_transactions.IsSuspended())
-        KOVRA_THROW(ErrorException(DIAG_25000, COMPONENT_ODBC, u"OutstandingTransDuringDisconn"));
+        KOVRA_THROW(ODBCException(DIAG_25000, u"OutstandingTransDuringDisconn"));
       GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Connection", kDisconnect.name,
                    "Allowing disconnect because connection is in suspended state");
       m_transactions.AbandonTransaction();
@@ -189,7 +189,7 @@ void Connection::CheckConnected() const {
 
 SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
   return Run("SQLAllocHandle", [&] {
-    if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    if (!output) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
     const auto lock = LockForStatement();
     auto self = std::static_pointer_cast<Connection>(shared_from_this());
     const std::lock_guard childrenLock(m_childrenLock);
@@ -213,7 +213,7 @@ void Connection::SQLFreeHandle(HandleObject& object) {
     RemoveChild(m_statements, object);  // if a disconnect hasn't
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
-    if (!descriptor) KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"FreeImplicitAppDesc"));
+    if (!descriptor) KOVRA_THROW(ODBCException(DIAG_HY017, u"FreeImplicitAppDesc"));
     HandleMap::Unregister(descriptor->GetHandle());
     for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
   }
@@ -237,18 +237,17 @@ kovra_wstring Connection::GetCursorName(const Statement& statement) const {
 
 void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {
   if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR"))
-    KOVRA_THROW(
-        ErrorException(DIAG_INVALID_CURSOR_NAME, COMPONENT_ODBC, u"CursorNameBeginWithReservedPrefix"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_NAME, u"CursorNameBeginWithReservedPrefix"));
   const std::uint16_t longest = GetInfoValue(SQL_MAX_CURSOR_NAME_LEN).GetUInt16Value();
   if (longest > 0 && name.GetLength() > longest)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_NAME, COMPONENT_ODBC, u"CursorNameTooLong"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_NAME, u"CursorNameTooLong"));
 
   const std::lock_guard lock(m_childrenLock);
   if (std::ranges::find(m_statements, &statement, &std::shared_ptr<Statement>::get) == m_statements.end())
     KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));  // freed meanwhile
   for (const auto& [other, otherName] : m_cursorNames) {
     if (other != &statement && otherName == name)
-      KOVRA_THROW(ErrorException(DIAG_DUPLICATE_CURSOR_NAME, COMPONENT_ODBC, u"DuplicateCursorName"));
+      KOVRA_THROW(ODBCException(DIAG_DUPLICATE_CURSOR_NAME, u"DuplicateCursorName"));
   }
   m_cursorNames[&statement] = name;
 }
@@ -304,7 +303,7 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
   return Run("SQLEndTran", m_connectionLock, [&] {
     if (!m_transactions.IsInTransaction()) return;
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
-      KOVRA_THROW(ErrorException(DIAG_INVALID_TRANSACTION_OPCODE, COMPONENT_ODBC, u"InvalidTransType"));
+      KOVRA_THROW(ODBCException(DIAG_INVALID_TRANSACTION_OPCODE, u"InvalidTransType"));
     m_transactions.EndTransaction(completionType);
 
     // Cursors that outlive the transactions of an environment need a new one at once.
@@ -358,8 +357,7 @@ void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {
       return;
     case SQL_ATTR_CURRENT_CATALOG:
       if (HasOpenCursors())
-        KOVRA_THROW(
-            ErrorException(DIAG_INVALID_CURSOR_STATE, COMPONENT_ODBC, u"InvalidCursorStateSetCatalog"));
+        KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorStateSetCatalog"));
   }
 }
 
@@ -376,7 +374,7 @@ bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
              driver.GetSemantics().IgnoresTransactions(*m_connection)) {
     return false;
   }
-  KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"TransNotSupported"));
+  KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"TransNotSupported"));
 }
 
 // Information
@@ -396,9 +394,7 @@ SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) 
 
 AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
   const InfoType* info = FindInfoType(infoType);
-  if (!info)
-    KOVRA_THROW(
-        ErrorException(DIAG_HY096, COMPONENT_ODBC, u"GetInfoPropNotFound", {std::to_string(infoType)}));
+  if (!info) KOVRA_THROW(ODBCException(DIAG_HY096, u"GetInfoPropNotFound", {std::to_string(infoType)}));
   switch (info->source) {
     case InfoType::Source::Driver:
       return GetDriver().GetDSIDriver().GetProperty(info->value);
@@ -420,7 +416,7 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
 
 SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
   return RunIfAllowed(kGetFunctions, [&] {
-    if (!supported) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    if (!supported) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
     WriteSupportedFunctions(function, supported);
   });
 }

@@ -13,12 +13,11 @@ namespace Kovra::ODBC {
 namespace {
 
 [[noreturn]] void ThrowUnknownAttribute(SQLINTEGER attribute) {
-  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidAttrIdent",
-                             {std::to_string(attribute)}));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidAttrIdent", {std::to_string(attribute)}));
 }
 
 [[noreturn]] void ThrowInvalidValue() {
-  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidAttrVal"));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidAttrVal"));
 }
 
 bool IsOn(const AttributeData& value) { return value.GetUIntNativeValue() == 1; }
@@ -46,7 +45,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
   if (!info && !statementInfo) ThrowUnknownAttribute(attribute);
   CheckSupport(attribute, value);
   if ((info ? info->access : statementInfo->access) == AttributeInfo::Access::ReadOnly)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"CannotSetReadOnlyAttr"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"CannotSetReadOnlyAttr"));
 
   AttributeData data = value.GetData(info ? info->type : statementInfo->type);
   if (info && info->property != AttributeInfo::kStored) return SetProperty(info->property, std::move(data));
@@ -66,7 +65,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
 void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& value) const {
   const auto checkAsync = [&](bool isSupported) {
     if (value.GetNumber<SQLUINTEGER>() == 1 && !isSupported)
-      KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"SetAsyncEnabNotSupported"));
+      KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"SetAsyncEnabNotSupported"));
   };
   switch (attribute) {
     case SQL_ATTR_ASYNC_ENABLE:

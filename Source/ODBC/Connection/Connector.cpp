@@ -8,8 +8,7 @@ namespace Kovra::ODBC {
 namespace {
 
 [[noreturn]] void ThrowMissingSettings(const ConnectionSettings& settings) {
-  KOVRA_THROW(
-      ErrorException(DIAG_08001, COMPONENT_ODBC, u"UnableToEstConn", {settings.GetRequiredSettingsText()}));
+  KOVRA_THROW(ODBCException(DIAG_08001, u"UnableToEstConn", {settings.GetRequiredSettingsText()}));
 }
 
 }  // namespace
@@ -43,8 +42,7 @@ SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connecti
   if (prompts && !mayPrompt) {
     const kovra_wstring credentials = settings.GetMissingCredentialsText();
     if (!credentials.IsEmpty())
-      m_diagnostics.PostError(
-          ErrorException(DIAG_28000, COMPONENT_ODBC, u"CredentialMissing", {credentials}));
+      m_diagnostics.PostError(ODBCException(DIAG_28000, u"CredentialMissing", {credentials}));
     ThrowMissingSettings(settings);
   }
   if (prompts && !settings.UpdateSettingsWithDialog(window, completion == SQL_DRIVER_COMPLETE_REQUIRED))

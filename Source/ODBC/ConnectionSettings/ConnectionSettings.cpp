@@ -111,8 +111,7 @@ void ConnectionSettings::UpdateSettings() {
   DSIConnSettingResponseMap response(m_settings.key_comp());
   m_connection->UpdateConnectionSettings(m_settings, response);
   const kovra_wstring refused = ListSuppliedSettings(m_settings, response);
-  if (refused != kNoKeys)
-    KOVRA_THROW(ErrorException(DIAG_08001, COMPONENT_ODBC, u"UnableToEstConn", {refused}));
+  if (refused != kNoKeys) KOVRA_THROW(ODBCException(DIAG_08001, u"UnableToEstConn", {refused}));
   MergeMapContents(response);
 }
 

@@ -67,8 +67,7 @@ ForwardOnlyCursor::~ForwardOnlyCursor() {
 }
 
 SQLULEN ForwardOnlyCursor::GetRowNumber() const {
-  if (!IsPositioned())
-    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_STATE, COMPONENT_ODBC, u"InvalidCursorPos"));
+  if (!IsPositioned()) KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorPos"));
   return m_rowCount + 1;
 }
 
@@ -116,8 +115,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
 
 SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
                                    SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched) {
-  if (orientation != SQL_FETCH_NEXT)
-    KOVRA_THROW(ErrorException(DIAG_HY106, COMPONENT_ODBC, u"FetchTypeNotSupported"));
+  if (orientation != SQL_FETCH_NEXT) KOVRA_THROW(ODBCException(DIAG_HY106, u"FetchTypeNotSupported"));
   if (rowsFetched) *rowsFetched = 0;
   m_rowCount += m_rowsetSize;
   m_rowsetSize = 0;
@@ -201,15 +199,13 @@ void ForwardOnlyCursor::PostTruncations() {
 void ForwardOnlyCursor::CheckForGetDataErrors(SQLUSMALLINT column) const {
   if (m_rowsetSize > 1) ThrowAt(column, DIAG_INVALID_CURSOR_POS, u"InvalidCursorPos");
   if (column > m_columns.size()) ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"InvalidColNumInResultSet");
-  if (column == 0)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"BookmarkColumnNotSupported"));
+  if (column == 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
   if (!m_hasFullGetData) {
     if (!m_boundColumns.empty() && column <= m_boundColumns.back().number)
       ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"InvalidColNumInResultSet");
     if (column < m_readColumn) ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"NotAllowedToGetSpecifiedColumn");
   }
-  if (!IsPositioned())
-    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_STATE, COMPONENT_ODBC, u"InvalidCursorPos"));
+  if (!IsPositioned()) KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorPos"));
 }
 
 // What reads the column into buffers of that type; the one of the last call if it still fits.

@@ -13,8 +13,7 @@ namespace {
 std::atomic<std::uint64_t> s_lastGeneration = 0;
 
 void CheckBufferType(SQLSMALLINT cType) {
-  if (!FindCType(cType))
-    KOVRA_THROW(ErrorException(DIAG_INVALID_APP_BUFFER_TYPE, COMPONENT_ODBC, u"IllegalDescConciseType"));
+  if (!FindCType(cType)) KOVRA_THROW(ODBCException(DIAG_INVALID_APP_BUFFER_TYPE, u"IllegalDescConciseType"));
 }
 
 }  // namespace
@@ -26,8 +25,7 @@ AppDescriptor::AppDescriptor(std::shared_ptr<Connection> connection, Kind kind)
 
 void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                          SQLLEN* lengthOrIndicator) {
-  if (column > SHRT_MAX)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+  if (column > SHRT_MAX) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
   const auto number = static_cast<SQLSMALLINT>(column);
   const std::lock_guard lock(GetLock());
   try {
@@ -96,14 +94,14 @@ SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT c
     CheckBufferType(cType);
     record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
   } else if (!m_records.contains(number)) {
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
   }
   return record.GetBinding().type;
 }
 
 AttributeData AppDescriptor::GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const {
   if (number == 0 && m_kind == Kind::Parameter)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"BookmarkColumnNotSupported"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
   if (number > m_count) throw NoDataException(u"InvalidDescIndex");
   return FindRecord(number).GetField(field);
 }

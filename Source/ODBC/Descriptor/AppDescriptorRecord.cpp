@@ -14,7 +14,7 @@ namespace {
 bool IsNumber(const TypeMetadata& type) { return type.IsExactNumericType() || type.IsApproximateType(); }
 
 [[noreturn]] void ThrowInconsistent(const char16_t* key) {
-  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, key));
+  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, key));
 }
 
 }  // namespace
@@ -94,13 +94,12 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
       break;
     case SQL_DESC_OCTET_LENGTH:
       if (value.GetIntNativeValue() < 0)
-        KOVRA_THROW(
-            ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+        KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
       type.SetOctetLength(static_cast<std::size_t>(value.GetIntNativeValue()));
       break;
     case kDescEncoding:
       if (value.GetInt32Value() < 0 || value.GetInt32Value() >= kEncodingCount)
-        KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidEncodingType"));
+        KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidEncodingType"));
       type.SetEncoding(static_cast<EncodingType>(value.GetInt32Value()));
       return;
     case SQL_DESC_INDICATOR_PTR:

@@ -18,7 +18,7 @@ constexpr SQLSMALLINT kTypeFields[] = {SQL_DESC_CONCISE_TYPE,
                                        SQL_DESC_OCTET_LENGTH};
 
 [[noreturn]] void ThrowUnknownField() {
-  KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidDescFieldIdent"));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidDescFieldIdent"));
 }
 
 template <class T>
@@ -30,12 +30,12 @@ T* GetPointer(const AttributeData& value) {
 
 SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code) {
   if (IsDatetimeCode(code)) return SQL_TYPE_DATE + code - SQL_CODE_DATE;
-  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidDatetimeSubcodeIdent"));
+  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, u"InvalidDatetimeSubcodeIdent"));
 }
 
 SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code) {
   if (IsIntervalCode(code)) return SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
-  KOVRA_THROW(ErrorException(DIAG_INCONSISTENT_DSCPTR_INFO, COMPONENT_ODBC, u"InvalidIntevalSubcodeIdent"));
+  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, u"InvalidIntevalSubcodeIdent"));
 }
 
 Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess access, bool isExplicit)
@@ -55,8 +55,7 @@ SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSM
   return Run(function, m_lock, [&] {
     const DescriptorField* const field = DescriptorFields::Find(id);
     LogSubject(function, "FieldIdentifier", field ? field->name : nullptr, id);
-    if (record < 0)
-      KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+    if (record < 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
     if (!field) ThrowUnknownField();
     body(*field);
   });
@@ -65,9 +64,9 @@ SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSM
 void Descriptor::CheckWritable(const DescriptorField& field) const {
   if (Allows(field, Write)) return;
   if (m_access == &DescriptorField::implRow)
-    KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+    KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
   if (!Allows(field, Read)) ThrowUnknownField();
-  KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"ReadOnlyDescField"));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"ReadOnlyDescField"));
 }
 
 SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueOut& value) {
@@ -138,7 +137,7 @@ SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMA
 SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
   return Run("SQLCopyDesc", [&] {
     if (m_access == &DescriptorField::implRow)
-      KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+      KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
     if (&source == this) return;
     const std::scoped_lock lock(m_lock, source.m_lock);
     try {

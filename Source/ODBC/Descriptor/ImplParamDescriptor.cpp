@@ -7,8 +7,7 @@ namespace Kovra::ODBC {
 namespace {
 
 [[noreturn]] void ThrowNoParameters() {
-  KOVRA_THROW(
-      ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"SQLSetDescField"}));
+  KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {u"SQLSetDescField"}));
 }
 
 }  // namespace
@@ -21,8 +20,8 @@ void ImplParamDescriptor::SetCount(SQLSMALLINT count) {
 }
 
 AttributeData ImplParamDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT) const {
-  KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC,
-                             record == 0 ? u"BookmarkColumnNotSupported" : u"InvalidDescIndex"));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX,
+                            record == 0 ? u"BookmarkColumnNotSupported" : u"InvalidDescIndex"));
 }
 
 void ImplParamDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) {

@@ -109,7 +109,7 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
     case kDescTypeNullable:
       return AttributeData(type.GetNullable());
     default:
-      KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidDescFieldIdent"));
+      KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidDescFieldIdent"));
   }
 }
 
@@ -138,7 +138,7 @@ SQLSMALLINT ImplRowDescriptor::GetColumnCount() const {
 AttributeData ImplRowDescriptor::GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const {
   const std::lock_guard lock(GetLock());
   if (column == 0 || column > CountColumns())
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
   return GetRecordField(static_cast<SQLSMALLINT>(column), field);
 }
 
@@ -147,7 +147,7 @@ SQLSMALLINT ImplRowDescriptor::CountColumns() const {
 }
 
 void ImplRowDescriptor::CheckPopulated() const {
-  if (!m_isPopulated) KOVRA_THROW(ErrorException(DIAG_STMT_NOT_PREPARED, COMPONENT_ODBC, u"StmtNotPrep"));
+  if (!m_isPopulated) KOVRA_THROW(ODBCException(DIAG_STMT_NOT_PREPARED, u"StmtNotPrep"));
 }
 
 SQLSMALLINT ImplRowDescriptor::GetCount() const {
@@ -159,8 +159,7 @@ SQLSMALLINT ImplRowDescriptor::GetCount() const {
 
 AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const {
   CheckPopulated();
-  if (record == 0)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"BookmarkColumnNotSupported"));
+  if (record == 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
   if (record > CountColumns()) throw NoDataException(u"DescRecNotFound");
   return GetField(m_columns->GetColumn(static_cast<std::uint16_t>(record - 1)), field,
                   GetParentConnection().GetDiagManager().GetODBCVersion());
@@ -168,7 +167,7 @@ AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT 
 
 // The field table lets nobody write to the columns.
 void ImplRowDescriptor::SetCount(SQLSMALLINT) {
-  KOVRA_THROW(ErrorException(DIAG_CANT_MODIFY_ROW_DSCPTR, COMPONENT_ODBC, u"CannotModImpRowDesc"));
+  KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
 }
 void ImplRowDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) { SetCount(0); }
 

@@ -22,7 +22,7 @@ class HandleGenerator {
       value = m_free.front();
       m_free.pop_front();
     } else if (value == 0) {
-      KOVRA_THROW(ErrorException(DIAG_HY014, COMPONENT_ODBC, u"TooManyHandles"));
+      KOVRA_THROW(ODBCException(DIAG_HY014, u"TooManyHandles"));
     } else {
       m_highest = value;
     }

@@ -53,9 +53,8 @@ SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
 }
 
 SQLRETURN HandleObject::NotImplemented(const char* function) {
-  return Run(function, [&] {
-    KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {function}));
-  });
+  return Run(function,
+             [&] { KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {function})); });
 }
 
 }  // namespace Kovra::ODBC

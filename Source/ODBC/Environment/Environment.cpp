@@ -33,7 +33,7 @@ void Environment::Close() noexcept {
 SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
   return Run("SQLAllocHandle", [&]() -> SQLRETURN {
     if (handleType != SQL_HANDLE_DBC) KOVRA_THROW(ODBCInternalException(u"AllocNonConnInEnv"));
-    if (!output) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
+    if (!output) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
     const auto connection = HandleMap::Create<Connection>(std::move(self), m_environment->CreateConnection());
     const std::lock_guard lock(m_lock);
@@ -57,7 +57,7 @@ void Environment::SQLFreeHandle(Connection& connection) {
 SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
   return Run("SQLEndTran", [&] {
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
-      KOVRA_THROW(ErrorException(DIAG_INVALID_TRANSACTION_OPCODE, COMPONENT_ODBC, u"InvalidTransType"));
+      KOVRA_THROW(ODBCException(DIAG_INVALID_TRANSACTION_OPCODE, u"InvalidTransType"));
     const auto connections = GetConnections();
     if (connections.empty()) kSequence.Enforce();
 
@@ -103,7 +103,7 @@ void Environment::BeginTransaction(const Connection& connection) {
   const std::lock_guard lock(m_lock);
   if (m_openTransactionCount > 0 && !allowsMany)
     KOVRA_THROW(ODBCInternalException(u"MultipleTransNotSupported"));
-  if (!allowsAny) KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"TransNotSupported"));
+  if (!allowsAny) KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"TransNotSupported"));
   ++m_openTransactionCount;
 }
 

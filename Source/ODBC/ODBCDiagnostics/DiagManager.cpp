@@ -59,7 +59,7 @@ std::shared_ptr<const DiagManager::Message> DiagManager::GetTruncationMessage() 
     const std::lock_guard lock(m_lock);
     if (m_truncationMessage) return m_truncationMessage;
   }
-  auto message = LoadMessage(ErrorException(DIAG_01004, COMPONENT_ODBC, kStrRightTruncWarn));
+  auto message = LoadMessage(ODBCException(DIAG_01004, kStrRightTruncWarn));
   const std::lock_guard lock(m_lock);
   return m_truncationMessage = std::move(message);
 }
@@ -220,7 +220,7 @@ void DiagManager::SetLocale(const std::string& locale) {
 
 void DiagManager::SetODBCVersion(SQLINTEGER version) {
   if (version != SQL_OV_ODBC2 && version != SQL_OV_ODBC3 && version != SQL_OV_ODBC3_80)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, u"InvalidAttrVal"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidAttrVal"));
   m_odbcVersion = version;
 }
 

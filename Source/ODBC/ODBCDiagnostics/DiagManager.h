@@ -39,7 +39,7 @@ class DiagManager : public DSI::IWarningListener {
   void PostError(const ErrorException& error) override;
   void PostWarning(const ErrorException& warning) override;
   void PostWarning(DiagState state, kovra_wstring key, MessageParameters parameters = {}) {
-    PostWarning(ErrorException(state, COMPONENT_ODBC, std::move(key), std::move(parameters)));
+    PostWarning(ODBCException(state, std::move(key), std::move(parameters)));
   }
 
   struct Place {

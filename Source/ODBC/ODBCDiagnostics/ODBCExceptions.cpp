@@ -10,9 +10,9 @@ ErrorException TranslateCurrentException() {
   } catch (const ErrorException& exception) {
     return exception;
   } catch (const std::bad_alloc&) {
-    return ErrorException(DIAG_HY001, COMPONENT_ODBC, u"MemAllocErr");
+    return ODBCException(DIAG_HY001, u"MemAllocErr");
   } catch (...) {
-    return ErrorException(DIAG_GENERAL_ERROR, COMPONENT_ODBC, u"GenErr1", {DescribeCurrentException()});
+    return ODBCException(DIAG_GENERAL_ERROR, u"GenErr1", {DescribeCurrentException()});
   }
 }
 

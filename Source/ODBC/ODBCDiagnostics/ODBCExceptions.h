@@ -5,11 +5,18 @@
 
 namespace Kovra::ODBC {
 
-// An error that this layer reports about itself: something that callers can't cause.
-class ODBCInternalException : public ErrorException {
+// The errors of this layer.
+class ODBCException : public ErrorException {
+ public:
+  ODBCException(DiagState state, kovra_wstring key, MessageParameters parameters = {})
+      : ErrorException(state, COMPONENT_ODBC, std::move(key), std::move(parameters)) {}
+};
+
+// One that this layer reports about itself: something that callers can't cause.
+class ODBCInternalException : public ODBCException {
  public:
   explicit ODBCInternalException(kovra_wstring key, MessageParameters parameters = {})
-      : ErrorException(DIAG_GENERAL_ERROR, COMPONENT_ODBC, std::move(key), std::move(parameters)) {}
+      : ODBCException(DIAG_GENERAL_ERROR, std::move(key), std::move(parameters)) {}
 };
 
 // Ends a call with SQL_NO_DATA and without a diagnostic.

@@ -15,7 +15,7 @@ struct Refusal {
   void Enforce() const {
     if (!key) return;
     if (state == kNoData) throw NoDataException(key);
-    KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key));
+    KOVRA_THROW(ODBCException(state, key));
   }
 };
 

@@ -119,7 +119,7 @@ Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(st
 }
 
 void Statement::CheckNotCanceled() const {
-  if (m_isCancelRequested) KOVRA_THROW(ErrorException(DIAG_HY008, COMPONENT_ODBC, u"OperationCanceled"));
+  if (m_isCancelRequested) KOVRA_THROW(ODBCException(DIAG_HY008, u"OperationCanceled"));
 }
 
 bool Statement::CancelRunningCall() {
@@ -149,9 +149,8 @@ SQLRETURN Statement::SQLCancel() {
 // Preparing and executing
 
 void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose) {
-  if (text.IsNull()) KOVRA_THROW(ErrorException(DIAG_INVALID_NULL_PTR, COMPONENT_ODBC, u"InvalidNullPtr"));
-  if (text.IsEmpty())
-    KOVRA_THROW(ErrorException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, COMPONENT_ODBC, u"InvalidStrOrBuffLen"));
+  if (text.IsNull()) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
+  if (text.IsEmpty()) KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
   if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4) {
@@ -203,8 +202,7 @@ SQLRETURN Statement::Execute() {
 
 SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vector<Variant>&) {
   return RunCancelable(kCatalogFunction, [] {
-    KOVRA_THROW(
-        ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, u"OptFeatNotImpl", {u"Catalog functions"}));
+    KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {u"Catalog functions"}));
   });
 }
 
@@ -312,7 +310,7 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
       case SQL_RESET_PARAMS:
         return m_apd->DropRecords();
     }
-    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidFreeStmtOptionIdent"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidFreeStmtOptionIdent"));
   });
 }
 
@@ -354,8 +352,8 @@ SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTE
 SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
   return RunInState(kSetPos, [&] {
     const bool isPositioned = m_query->GetCursor()->IsPositioned();
-    KOVRA_THROW(ErrorException(DIAG_INVALID_CURSOR_POS, COMPONENT_ODBC,
-                               isPositioned ? u"InvalidForwardSetPosOper" : u"InvalidCursorPos"));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_POS,
+                              isPositioned ? u"InvalidForwardSetPosOper" : u"InvalidCursorPos"));
   });
 }
 
@@ -365,7 +363,7 @@ SQLRETURN Statement::SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTE
                                 SQLLEN* lengthOrIndicator) {
   return RunInState(kBindCol, [&] {
     const auto refuseIf = [](bool isRefused, DiagState state, const char16_t* key) {
-      if (isRefused) KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key));
+      if (isRefused) KOVRA_THROW(ODBCException(state, key));
     };
     refuseIf(column == 0, DIAG_OPTL_FEAT_NOT_IMPLD, u"BookmarkColumnNotSupported");
     if (!value) return m_ard->DropRecord(column);
@@ -429,8 +427,7 @@ AttributeData Statement::GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field
     case SQL_DESC_ALLOC_TYPE:
     case SQL_DESC_ARRAY_STATUS_PTR:
     case SQL_DESC_ROWS_PROCESSED_PTR:
-      KOVRA_THROW(
-          ErrorException(DIAG_INVALID_DSCPTR_FIELD_IDENT, COMPONENT_ODBC, u"InvalidColAttrFieldIdent"));
+      KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidColAttrFieldIdent"));
   }
   return m_ird->GetColumnField(column, static_cast<SQLSMALLINT>(field));
 }
@@ -492,9 +489,8 @@ SQLRETURN Statement::SQLNumParams(SQLSMALLINT* count) {
 }
 
 SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return RunInState(kDescribeParam, [] {
-    KOVRA_THROW(ErrorException(DIAG_INVALID_DSCPTR_INDEX, COMPONENT_ODBC, u"InvalidDescIndex"));
-  });
+  return RunInState(kDescribeParam,
+                    [] { KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex")); });
 }
 
 SQLRETURN Statement::SQLParamData(SQLPOINTER*) {

@@ -14,13 +14,12 @@ using Home = StatementAttributeInfo::Home;
 const StatementAttributeInfo& GetInfo(SQLINTEGER attribute) {
   const StatementAttributeInfo* info = FindAttribute(AttributeTables::kStatement, attribute);
   if (!info)
-    KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"InvalidAttrIdent",
-                               {std::to_string(attribute)}));
+    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidAttrIdent", {std::to_string(attribute)}));
   return *info;
 }
 
 [[noreturn]] void ThrowInvalidValue(const char16_t* key = u"InvalidAttrVal") {
-  KOVRA_THROW(ErrorException(DIAG_INVALID_ATTR_VAL, COMPONENT_ODBC, key));
+  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, key));
 }
 
 }  // namespace
@@ -61,8 +60,8 @@ void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& valu
   const StatementAttributeInfo& info = GetInfo(attribute);
   if (info.access == AttributeInfo::Access::ReadOnly) {
     KOVRA_THROW(info.home == Home::Handle
-                    ? ErrorException(DIAG_HY017, COMPONENT_ODBC, u"CannotSetImpDescHandle")
-                    : ErrorException(DIAG_INVALID_ATTR_OPT_IDENT, COMPONENT_ODBC, u"CannotSetReadOnlyAttr"));
+                    ? ODBCException(DIAG_HY017, u"CannotSetImpDescHandle")
+                    : ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"CannotSetReadOnlyAttr"));
   }
   switch (info.home) {
     case Home::Stored:
@@ -90,7 +89,7 @@ std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::u
 void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
   const Connection& connection = m_statement.GetParentConnection();
   const auto refuseIf = [&](bool isRefused, const char16_t* key) {
-    if (isRefused) KOVRA_THROW(ErrorException(DIAG_OPTL_FEAT_NOT_IMPLD, COMPONENT_ODBC, key));
+    if (isRefused) KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, key));
   };
   if (info.id == SQL_ATTR_ASYNC_ENABLE && value == SQL_ASYNC_ENABLE_ON)
     refuseIf(connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() == SQL_AM_NONE,
@@ -158,8 +157,7 @@ void StatementAttributes::SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle) 
   auto descriptor = std::dynamic_pointer_cast<AppDescriptor>(HandleMap::Lookup<Descriptor>(handle));
   if (!descriptor) ThrowInvalidValue();
   if (!descriptor->IsExplicit()) {
-    if (descriptor != own)
-      KOVRA_THROW(ErrorException(DIAG_HY017, COMPONENT_ODBC, u"ImplicitAppDescHandleNotOrig"));
+    if (descriptor != own) KOVRA_THROW(ODBCException(DIAG_HY017, u"ImplicitAppDescHandleNotOrig"));
   } else if (&descriptor->GetParentConnection() != &m_statement.GetParentConnection()) {
     ThrowInvalidValue(u"ExplAppDescHandleNotFromSameConn");
   }
