@@ -5,7 +5,8 @@
 
 namespace Kovra::ODBC {
 
-// The part of a connection or statement that lets DoTask run one call on it at a time. Functions that don't
+// The part of a connection or statement that lets DoTask run one call on it at a time. A call has its turn
+// also while it waits for the connection, when it doesn't hold the statement's lock yet. Functions that don't
 // go through DoTask (SQLCancel, SQLGetDiagRec, attributes) never wait for it.
 class TaskHost {
  public:
