@@ -113,9 +113,9 @@ void Statement::CheckAllowed(const StatementFunction& function) {
 // Cancelling
 
 Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(statement) {
-  // A request that came too late for the call before isn't meant for this one.
-  if (m_statement.m_cancelableCalls++ == 0 && m_statement.m_isCancelRequested)
-    m_statement.m_isCancelRequested = false;
+  // A request that came too late for the call before isn't meant for this one. What comes from now on is.
+  if (m_statement.m_cancelableCalls == 0) m_statement.m_isCancelRequested = false;
+  ++m_statement.m_cancelableCalls;
 }
 
 void Statement::CheckNotCanceled() const {
