@@ -143,11 +143,18 @@ struct FieldMetadata {
 /// The values of one column in a batch: an array that can be read in place, row by row or as a whole.
 class ValueVector {
  public:
-  /// With room for so many rows, and for more when they come.
-  explicit ValueVector(MinorType type, std::size_t rows = 0) : m_width(GetValueWidth(type)) {
-    m_nulls.reserve(rows);
-    if (m_width == 0) m_offsets.reserve(rows + 1);
-    if (rows * m_width != 0) reserve(rows * m_width);
+  /// With room for so many rows, and for so many bytes if their length differs; more come when needed.
+  ///
+  /// The memory was a moment ago in another thread's hands, which read the last batch. Clearing it brings it
+  /// back in one go; value by value that takes a quarter of the time of reading a table.
+  explicit ValueVector(MinorType type, std::size_t rows = 0, std::size_t bytes = 0)
+      : m_width(GetValueWidth(type)), m_nulls(rows) {
+    m_nulls.clear();
+    if (m_width == 0) {
+      m_offsets.resize(rows + 1);
+      m_offsets.resize(1);
+    }
+    reserve(m_width == 0 ? bytes : rows * m_width);
   }
 
   std::size_t size() const { return m_nulls.size(); }
@@ -190,7 +197,7 @@ class ValueVector {
     return m_data.get() + m_size - size;
   }
   void reserve(std::size_t capacity) {
-    auto data = std::make_unique_for_overwrite<char[]>(capacity);
+    auto data = std::make_unique<char[]>(capacity);
     if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
     m_data = std::move(data);
     m_capacity = capacity;
@@ -421,7 +428,7 @@ class DrillClientConfig {
 /// This library answers from embedded databases, at the address "embedded". Its own properties:
 ///   dataFolder       each NAME.db in it is the schema NAME; without this property the environment variable
 ///                    DRILL_CLIENT_DATA names the folder, else it is SampleData beside the library
-///   rowsPerBatch     1024 unless set
+///   rowsPerBatch     4096 unless set
 ///   serverName, serverVersion        what the server says it is
 ///   connectStatus, connectError      make connect fail with this number and text
 ///   failAfterBatches, delayMs        lose the connection after so many batches; wait before every answer

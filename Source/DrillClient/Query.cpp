@@ -81,8 +81,12 @@ void Query::useTypes(const std::vector<PreparedColumn>& columns) {
 std::unique_ptr<RecordBatch> Query::next() {
   const bool isFirst = m_fields == nullptr;
   if (m_atEnd && !isFirst) return nullptr;
+  // The first rows come soon, the others in fewer steps.
+  m_rowsInBatch = std::min(m_rowsInBatch * 4, m_rowsPerBatch);
+  m_dataSizes.resize(m_columns.size());
   std::vector<ValueVector> vectors;
-  for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType, m_rowsPerBatch);
+  for (std::size_t i = 0; i < m_columns.size(); ++i)
+    vectors.emplace_back(m_columns[i].minorType, m_rowsInBatch, m_dataSizes[i]);
 
   if (m_purpose == Columns) {
     const bool hasUndeclared =
@@ -90,12 +94,13 @@ std::unique_ptr<RecordBatch> Query::next() {
     m_atEnd = !hasUndeclared || sqlite3_stmt_readonly(m_statement.get()) == 0;
   }
   std::size_t rows = 0;
-  for (bool hasRoom = true; !m_atEnd && hasRoom && rows < m_rowsPerBatch;) {
+  for (bool hasRoom = true; !m_atEnd && hasRoom && rows < m_rowsInBatch;) {
     m_atEnd = !m_connection.step(m_statement);
     if (m_atEnd) break;
     hasRoom = appendRow(vectors);
     ++rows;
   }
+  for (std::size_t i = 0; i < vectors.size(); ++i) m_dataSizes[i] = vectors[i].getDataSize() / 8 * 9;
   if (isFirst) {
     for (FieldMetadata& column : m_columns) {
       if (column.minorType == MinorType::LATE) column.minorType = MinorType::VARCHAR;

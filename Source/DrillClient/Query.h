@@ -37,6 +37,8 @@ class Query {
 
   Connection& m_connection;
   const std::size_t m_rowsPerBatch;
+  std::size_t m_rowsInBatch = 64;        // grows to m_rowsPerBatch
+  std::vector<std::size_t> m_dataSizes;  // that the columns of the next batch will need, by the last one
   Purpose m_purpose;
   Statement m_statement;
   bool m_atEnd = false;
