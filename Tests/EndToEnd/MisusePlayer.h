@@ -61,7 +61,7 @@ class Board {
     return m_handles[type];
   }
 
-  using Memory = std::array<std::byte, 1 << 17>;
+  using Memory = std::array<std::byte, 1 << 16>;
   alignas(16) Memory memory{};
 
  private:
@@ -235,7 +235,8 @@ class Player {
     if (!m_isAlone) return result;
     for (const auto& part : bound)
       std::ranges::copy(part, m_memory.begin() + (part.data() - m_board.memory.data()));
-    EXPECT_TRUE(m_memory == m_board.memory) << "memory that isn't bound has changed";
+    EXPECT_EQ(std::memcmp(m_memory.data(), m_board.memory.data(), m_memory.size()), 0)
+        << "memory that isn't bound has changed";
     const bool hasReason = result == SQL_ERROR || result == SQL_SUCCESS_WITH_INFO;
     const bool isHandle = type >= SQL_HANDLE_ENV && type <= SQL_HANDLE_DESC;
     if (hasReason && isHandle && !m_name.starts_with("SQLGetDiag")) CheckDiagnostic(type, handle);
@@ -327,7 +328,7 @@ class Player {
 
   // Shared memory, far enough from its ends for all offsets and arrays.
   void* DrawBound(int alignment) {
-    return OneIn(5) ? nullptr : m_board.memory.data() + Number(4000, 60000) / alignment * alignment;
+    return OneIn(5) ? nullptr : m_board.memory.data() + Number(1000, 20000) / alignment * alignment;
   }
 
   std::string MakeText() {

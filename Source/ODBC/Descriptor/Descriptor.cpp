@@ -153,9 +153,10 @@ SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
 }
 
 void Descriptor::CopyRecordsFrom(const Descriptor& source) {
-  const SQLSMALLINT count = source.GetCount();
+  const int count = source.GetCount();
   SetCount(0);
-  for (SQLSMALLINT record = 1; record <= count; ++record) {
+  for (int i = 1; i <= count; ++i) {  // there may be as many as an SQLSMALLINT can count
+    const auto record = static_cast<SQLSMALLINT>(i);
     for (const SQLSMALLINT field : kTypeFields)
       SetRecordField(record, field, source.GetRecordField(record, field));
   }
