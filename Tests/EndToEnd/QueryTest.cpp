@@ -195,13 +195,16 @@ TEST(Query, CanBeCancelledFromAnotherThread) {
   const std::string endless = "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t) SELECT ";
   // A row takes its time, so that the request comes while the driver waits for one and not between two calls.
   Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
-  for (const char* columns : {"COUNT(*) FROM t", "n FROM t"}) {  // while executing, while fetching
-    SCOPED_TRACE(columns);
+  for (const char* moment : {"preparing", "executing", "fetching"}) {
+    SCOPED_TRACE(moment);
+    const std::string query = endless + (moment == std::string("fetching") ? "n FROM t" : "COUNT(*) FROM t");
     std::thread canceller([&] {
       std::this_thread::sleep_for(200ms);
       SQLCancel(application.statement);
     });
-    SQLRETURN result = application.Execute(endless + columns);
+    SQLRETURN result = moment == std::string("preparing")
+                           ? SQLPrepare(application.statement, ToSql(query), SQL_NTS)
+                           : application.Execute(query);
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
     canceller.join();
     EXPECT_EQ(result, SQL_ERROR);

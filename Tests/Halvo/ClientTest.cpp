@@ -47,6 +47,7 @@ TEST(Client, RunsQueries) {
   ASSERT_EQ(connection.TryToConnect(kSample), "");
   const auto statement = connection.CreateStatement();
   HalvoClient& client = static_cast<HVStatement&>(*statement).GetClient();
+  Cancellation cancellation;
 
   RowCounter all;
   const DrillRequest query = client.ExecuteStatementDirect(kNumbers, all);
@@ -55,7 +56,7 @@ TEST(Client, RunsQueries) {
 
   RowCounter some(1);
   {
-    const auto prepared = client.PrepareQuery(kNumbers);
+    const auto prepared = client.PrepareQuery(kNumbers, cancellation);
     ASSERT_TRUE(prepared);
     EXPECT_EQ((*prepared).columns.at(0).name, "i");
     const DrillRequest first = client.ExecutePreparedStatement(*prepared, some);
@@ -63,7 +64,7 @@ TEST(Client, RunsQueries) {
   }
   EXPECT_LT(some.rows, 3000u);
 
-  const auto refused = client.PrepareQuery(u"SELECT nothing");
+  const auto refused = client.PrepareQuery(u"SELECT nothing", cancellation);
   EXPECT_FALSE(refused);
   EXPECT_EQ(refused.GetStatus(), Drill::QRY_FAILURE);
   EXPECT_THAT(refused.GetErrorText(), HasSubstr("nothing"));

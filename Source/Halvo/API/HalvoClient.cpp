@@ -81,8 +81,9 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs() {
   if (m_hasServerMetadataSupport && m_settings.isCatalogGiven) {
     names.push_back(Support::Utf8ToWString(m_settings.catalog));
   } else if (m_hasServerMetadataSupport) {
+    Cancellation neverCanceled;  // other statements need the answer, too
     const auto catalogs = Ask<std::vector<Drill::meta::CatalogMetadata>>(
-        [this](auto... end) { m_metadata->getCatalogs("%", end...); });
+        neverCanceled, [this](auto... end) { m_metadata->getCatalogs("%", end...); });
     if (catalogs) {
       for (const auto& catalog : *catalogs) names.push_back(Support::Utf8ToWString(catalog.catalogName));
     } else {
@@ -94,10 +95,12 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs() {
   return names;
 }
 
-DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql) {
+DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
+                                                                Cancellation& cancellation) {
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
-  return Ask<Drill::PreparedStatement>([&](auto... end) { m_client.prepareQuery(text, end...); });
+  return Ask<Drill::PreparedStatement>(cancellation,
+                                       [&](auto... end) { m_client.prepareQuery(text, end...); });
 }
 
 DrillRequest HalvoClient::ExecuteStatementDirect(const Support::kovra_wstring& sql,

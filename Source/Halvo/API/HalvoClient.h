@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "DrillClient/DrillClient.h"
+#include "Halvo/API/Cancellation.h"
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
 #include "Support/PlatformAbstraction/Threading/Semaphore.h"
@@ -80,7 +81,8 @@ class HalvoClient {
   HalvoClient& operator=(const HalvoClient&) = delete;
 
   // Learns the columns of a query that is to be executed later. Waits for the answer.
-  DrillAnswer<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql);
+  DrillAnswer<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql,
+                                                     Cancellation& cancellation);
 
   // Send a query. The listener is told of the outcome in every case, maybe before these return, and has to
   // live as long as the request.
@@ -98,11 +100,11 @@ class HalvoClient {
   // Whether the server prepares queries and answers catalog functions. If not, both take ordinary queries.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
   // Asks the server's metadata and waits for the answer. `send` is called with what every request ends with:
-  //   client.Ask<std::vector<Drill::meta::TableMetadata>>([&](auto... end) {
+  //   client.Ask<std::vector<Drill::meta::TableMetadata>>(cancellation, [&](auto... end) {
   //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, end...);
   //   });
   template <class T, class Send>
-  DrillAnswer<T> Ask(Send send);
+  DrillAnswer<T> Ask(Cancellation& cancellation, Send send);
 
  private:
   friend RequestCloser;
@@ -126,7 +128,7 @@ class HalvoClient {
 };
 
 template <class T, class Send>
-DrillAnswer<T> HalvoClient::Ask(Send send) {
+DrillAnswer<T> HalvoClient::Ask(Cancellation& cancellation, Send send) {
   struct Waiter {
     Support::Semaphore answered;
     const T* result = nullptr;
@@ -142,7 +144,10 @@ DrillAnswer<T> HalvoClient::Ask(Send send) {
       };
   Drill::QueryHandle request = nullptr;
   send(listener, static_cast<void*>(&waiter), &request);
-  waiter.answered.Wait();
+  {
+    const Cancellation::Wait wait(cancellation, [&] { m_client.cancelQuery(request); });
+    waiter.answered.Wait();
+  }
   return {DrillRequest(request, {this}), waiter.result, waiter.error};
 }
 

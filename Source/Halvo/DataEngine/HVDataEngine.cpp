@@ -63,7 +63,7 @@ void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind) const {
   const kovra_wstring& sql = result.GetSql();
   HalvoClient& client = m_statement.GetClient();
   if (kind == StatementKind::Query && client.HasServerMetadataSupport()) {
-    DrillAnswer<Drill::PreparedStatement> prepared = client.PrepareQuery(sql);
+    DrillAnswer<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, m_statement.GetCancellation());
     if (prepared) return result.SetPreparedStatement(std::move(prepared));
     if (!settings.fallbackApiPrepare)
       ThrowQueryError(prepared.GetStatus(), prepared.GetErrorText(), sql, m_statement);

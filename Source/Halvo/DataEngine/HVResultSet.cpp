@@ -20,6 +20,7 @@ void HVResultSet::SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> sta
 }
 
 void HVResultSet::LearnColumns(const kovra_wstring& probe) {
+  const Cancellation::Wait wait(m_statement.GetCancellation(), [this] { Cancel(); });
   Run([&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
   CloseCursor();
 }

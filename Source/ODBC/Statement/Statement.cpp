@@ -114,7 +114,10 @@ void Statement::CheckAllowed(const StatementFunction& function) {
 
 Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(statement) {
   // A request that came too late for the call before isn't meant for this one. What comes from now on is.
-  if (m_statement.m_cancelableCalls == 0) m_statement.m_isCancelRequested = false;
+  if (m_statement.m_cancelableCalls == 0) {
+    m_statement.m_isCancelRequested = false;
+    m_statement.m_statement->ClearCancel();
+  }
   ++m_statement.m_cancelableCalls;
 }
 
@@ -130,6 +133,7 @@ bool Statement::CancelRunningCall() {
     return false;
   }
   m_isCancelRequested = true;
+  m_statement->Cancel();
   if (m_query) m_query->CancelExecution();
   return true;
 }
