@@ -361,7 +361,10 @@ class Player {
     m_sized.size = text.size() * unit;
     m_sized.data = m_buffers.emplace_back(m_sized.size, OneIn(2)).GetData();
     std::fill_n(m_sized.data, m_sized.size, std::byte{});
-    for (std::size_t i = 0; i < text.size(); ++i) m_sized.data[i * unit] = static_cast<std::byte>(text[i]);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      m_sized.data[i * unit] = static_cast<std::byte>(text[i]);
+      if (unit == 2 && text[i] == '\xff') m_sized.data[i * unit + 1] = std::byte{0xDB};  // half a character
+    }
     return m_sized.data;
   }
 
