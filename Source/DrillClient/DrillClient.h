@@ -154,7 +154,8 @@ class ValueVector {
       m_offsets.resize(rows + 1);
       m_offsets.resize(1);
     }
-    reserve(m_width == 0 ? bytes : rows * m_width);
+    m_capacity = m_width == 0 ? bytes : rows * m_width;
+    m_data = std::make_unique<char[]>(m_capacity);
   }
 
   std::size_t size() const { return m_nulls.size(); }
