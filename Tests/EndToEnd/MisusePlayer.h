@@ -284,9 +284,11 @@ class Player {
     }
   }
 
+  // Mostly the latest of that type; seldom one of another type, or none at all.
   SQLHANDLE DrawHandle(SQLSMALLINT type) {
-    const auto handles = m_board.GetHandles(type);
-    if (handles.empty() || OneIn(50)) return SQLHANDLE(OneOf(std::array{0L, 1L, 77L, -1L, 0x100000001L}));
+    if (OneIn(50)) return SQLHANDLE(OneOf(std::array{0L, -1L, 0x7FFFFFFFL, 0x100000001L}));
+    const auto handles = m_board.GetHandles(OneIn(50) ? SQLSMALLINT(Number(1, 4)) : type);
+    if (handles.empty()) return nullptr;
     return OneIn(3) ? OneOf(handles) : handles.back();
   }
 
