@@ -1,10 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
+
+#include "Support/Variant.h"
 
 namespace Kovra::DSI {
 
-// The catalog functions. SQLTables is four of them: it also lists catalogs, schemas and table types alone.
+// What a catalog can be asked for: ODBC's catalog functions and, from Schemata on, lists that only OLE DB
+// knows. SQLTables is four of them: it also lists catalogs, schemas and table types alone.
 enum class CatalogFunction : std::int32_t {
   Tables = 0,
   Catalogs = 1,
@@ -20,6 +24,20 @@ enum class CatalogFunction : std::int32_t {
   Procedures = 11,
   ProcedureColumns = 12,
   TypeInfo = 13,
+  Schemata = 14,
+  SpecificProcedures = 15,
+  SpecificProcedureColumns = 16,
+  ColumnUsage = 17,
+};
+inline constexpr std::int32_t kCatalogFunctionCount = 18;
+
+struct CatalogCall {
+  CatalogFunction function;
+  // All arguments of the ODBC function in its order, without the lengths of texts. A text that is left out is
+  // NULL. Which of them restrict the rows, and how, depends on the function; Catalogs, Schemas and TableTypes
+  // have those of Tables: CatalogCall{CatalogFunction::Schemas, {u"", u"%", u"", u""}}.
+  std::vector<Support::Variant> arguments;
+  bool takesIdentifiers = false;  // the names are identifiers, not patterns (SQL_ATTR_METADATA_ID)
 };
 
 }  // namespace Kovra::DSI

@@ -2,13 +2,14 @@
 
 #include <memory>
 
+#include "DSI/CatalogFunction.h"
 #include "DSI/IQueryExecutor.h"
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::DSI {
 
-// Turns SQL text into something that can be executed. Belongs to a statement handle and is used under its
-// lock. It outlives its executors.
+// Turns SQL text or a catalog function into something that can be executed. Belongs to a statement handle and
+// is used under its lock. It outlives its executors.
 class IDataEngine {
  public:
   enum class Purpose {
@@ -18,6 +19,9 @@ class IDataEngine {
 
   virtual ~IDataEngine() = default;
   virtual std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose) = 0;
+  // Executing it gives one result set, with the columns that ODBC names for the function, and waits for the
+  // whole answer: no row comes late or fails.
+  virtual std::unique_ptr<IQueryExecutor> PrepareCatalogFunction(CatalogCall call) = 0;
 };
 
 }  // namespace Kovra::DSI

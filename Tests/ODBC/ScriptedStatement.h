@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "DSI/Client/DSIDataEngine.h"
 #include "DSI/Client/DSIRowCountResult.h"
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "DSI/DSIException.h"
@@ -137,7 +138,7 @@ class ScriptedStatement : public DSI::DSIStatement {
   std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override { return std::make_unique<DataEngine>(); }
 
  private:
-  struct DataEngine : DSI::IDataEngine {
+  struct DataEngine : DSI::DSIDataEngine {
     std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose) override {
       return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8());
     }

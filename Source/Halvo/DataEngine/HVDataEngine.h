@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DSI/IDataEngine.h"
+#include "DSI/Client/DSIDataEngine.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/HVResultSet.h"
 #include "Halvo/DataEngine/SqlText.h"
@@ -9,7 +9,7 @@ namespace Kovra::Halvo {
 
 // Prepares SQL text for a Drill server: learns what columns it will give, if somebody wants to know, and
 // rewrites it where the settings ask for that.
-class HVDataEngine : public DSI::IDataEngine {
+class HVDataEngine : public DSI::DSIDataEngine {
  public:
   explicit HVDataEngine(HVStatement& statement) : m_statement(statement) {}
 
