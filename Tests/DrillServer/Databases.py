@@ -1,0 +1,275 @@
+"""A folder of SQLite databases as a Drill server's schemas: each NAME.db is the schema NAME."""
+import ctypes
+import itertools
+import re
+from dataclasses import dataclass
+from datetime import date, datetime, time
+from pathlib import Path
+
+import apsw
+
+import Vectors
+from Vectors import Column
+
+CATALOG = "DRILL"
+
+_DAY = 86_400_000  # milliseconds
+_MOST = 2**31 - 1
+
+
+def _to_digits(value, scale):
+    whole, _, fraction = str(value).partition(".")
+    return int(whole + fraction.ljust(scale, "0"))
+
+
+def _to_milliseconds(text):
+    when = time.fromisoformat(text)
+    return ((when.hour * 60 + when.minute) * 60 + when.second) * 1000 + when.microsecond // 1000
+
+
+def _to_timestamp(text):
+    when = datetime.fromisoformat(text)
+    return (when.toordinal() - date(1970, 1, 1).toordinal()) * _DAY + _to_milliseconds(text[11:] or "00:00")
+
+
+def _split_interval(text):
+    """The numbers before a time of the day, and its milliseconds, all with the interval's sign."""
+    sign = -1 if text.startswith("-") else 1
+    days, _, rest = text.removeprefix("-").partition(" ")
+    return [sign * int(part) for part in days.split("-")], sign * _to_milliseconds(rest or "00:00")
+
+
+def _to_months(text):
+    (years, months), _ = _split_interval(text)
+    return max(-_MOST, min(_MOST, years * 12 + months))  # the protocol's limit comes before that of the type
+
+
+def _to_day_interval(text):
+    (days,), milliseconds = _split_interval(text)
+    return days, milliseconds
+
+
+def _to_interval(text):
+    (years, months, days), milliseconds = _split_interval(text)
+    return years * 12 + months, days, milliseconds
+
+
+@dataclass
+class Type:
+    """What the server knows of a type of the databases."""
+    minor: int
+    name: str
+    size: int
+    kind: str = ""
+    convert: object = None  # makes the protocol's value of SQLite's
+
+
+TYPES = [
+    Type(Vectors.BIT, "BOOLEAN", 1),
+    Type(Vectors.TINYINT, "TINYINT", 3, "number"),
+    Type(Vectors.SMALLINT, "SMALLINT", 5, "number"),
+    Type(Vectors.INT, "INTEGER", 10, "number"),
+    Type(Vectors.BIGINT, "BIGINT", 19, "number"),
+    Type(Vectors.FLOAT4, "FLOAT", 7, "number"),
+    Type(Vectors.FLOAT8, "DOUBLE", 15, "number"),
+    Type(Vectors.VARDECIMAL, "DECIMAL", 38, "number"),
+    Type(Vectors.DATE, "DATE", 10, "time", _to_timestamp),
+    Type(Vectors.TIME, "TIME", 12, "time", _to_milliseconds),
+    Type(Vectors.TIMESTAMP, "TIMESTAMP", 23, "time", _to_timestamp),
+    Type(Vectors.TIMETZ, "TIME WITH TIME ZONE", 23, "time"),
+    Type(Vectors.TIMESTAMPTZ, "TIMESTAMP WITH TIME ZONE", 23, "time"),
+    Type(Vectors.INTERVALYEAR, "INTERVAL YEAR TO MONTH", 9, "interval", _to_months),
+    Type(Vectors.INTERVALDAY, "INTERVAL DAY TO SECOND", 9, "interval", _to_day_interval),
+    Type(Vectors.INTERVAL, "INTERVAL", 9, "interval", _to_interval),
+    Type(Vectors.VARCHAR, "CHARACTER VARYING", 65535, "text", str),
+    Type(Vectors.VAR16CHAR, "NATIONAL CHARACTER VARYING", 65535, "text", str),
+    Type(Vectors.VARBINARY, "BINARY VARYING", 65535, "binary"),
+]
+_BY_NAME = {type_.name: type_ for type_ in TYPES}
+
+# How SQLite itself reads other names.
+_AFFINITIES = {"INT": "BIGINT", "CHAR": "CHARACTER VARYING", "CLOB": "CHARACTER VARYING", "TEXT": "CHARACTER VARYING",
+               "BLOB": "BINARY VARYING", "REAL": "DOUBLE", "FLOA": "DOUBLE", "DOUB": "DOUBLE"}
+
+
+def parse_type(declaration):
+    """Type, precision and scale of "DECIMAL TEXT(38,10)"; no type if the values decide."""
+    name, _, numbers = (declaration or "").upper().partition("(")
+    # TEXT after the name keeps SQLite from making a number of the text.
+    name = name.strip().removesuffix(" TEXT")
+    type_ = _BY_NAME.get(name)
+    if type_ is None:
+        return next((_BY_NAME[type_] for part, type_ in _AFFINITIES.items() if part in name), None), 0, 0
+    if not numbers:
+        return type_, *((38, 10) if type_.name == "DECIMAL" else (0, 0))
+    precision, _, scale = numbers.rstrip(") ").partition(",")
+    return type_, int(precision), int(scale or 0)
+
+
+_INFORMATION_SCHEMA = """
+ATTACH ':memory:' AS INFORMATION_SCHEMA;
+CREATE TABLE INFORMATION_SCHEMA.CATALOGS(CATALOG_NAME TEXT, CATALOG_DESCRIPTION TEXT, CATALOG_CONNECT TEXT);
+CREATE TABLE INFORMATION_SCHEMA.SCHEMATA(CATALOG_NAME TEXT, SCHEMA_NAME TEXT, SCHEMA_OWNER TEXT, TYPE TEXT,
+  IS_MUTABLE TEXT);
+CREATE TABLE INFORMATION_SCHEMA."TABLES"(TABLE_CATALOG TEXT, TABLE_SCHEMA TEXT, TABLE_NAME TEXT, TABLE_TYPE TEXT);
+CREATE TABLE INFORMATION_SCHEMA.COLUMNS(TABLE_CATALOG TEXT, TABLE_SCHEMA TEXT, TABLE_NAME TEXT, COLUMN_NAME TEXT,
+  DATA_TYPE TEXT, CHARACTER_MAXIMUM_LENGTH INTEGER, DATETIME_PRECISION INTEGER, INTERVAL_PRECISION INTEGER,
+  NUMERIC_PRECISION INTEGER, NUMERIC_SCALE INTEGER, NUMERIC_PRECISION_RADIX INTEGER, IS_NULLABLE TEXT,
+  ORDINAL_POSITION INTEGER, COLUMN_DEFAULT TEXT);
+"""
+_FILL_TABLES = """
+INSERT INTO INFORMATION_SCHEMA.CATALOGS VALUES('DRILL', 'The databases of a data folder', '');
+INSERT INTO INFORMATION_SCHEMA."TABLES"
+  SELECT 'DRILL', schema, name, CASE WHEN schema = 'INFORMATION_SCHEMA' THEN 'SYSTEM_TABLE' ELSE upper(type) END
+  FROM pragma_table_list WHERE type IN ('table', 'view') AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
+    AND schema NOT IN ('main', 'temp');
+"""
+
+_sqlite = ctypes.CDLL("libsqlite3.so.0")  # the one that apsw uses
+for _name in ("name", "decltype", "database_name", "table_name"):
+    getattr(_sqlite, "sqlite3_column_" + _name).restype = ctypes.c_char_p
+_sqlite.sqlite3_errmsg.restype = ctypes.c_char_p
+
+
+@dataclass
+class ColumnInfo:
+    name: str
+    type: Type  # none until values decide
+    precision: int = 0
+    scale: int = 0
+    schema: str = ""
+    table: str = ""
+
+
+def _to_vector(column, values):
+    convert = column.type.convert
+    if column.type.minor == Vectors.VARDECIMAL:
+        def convert(value): return _to_digits(value, column.scale)
+    if convert:
+        values = [None if value is None else convert(value) for value in values]
+    return Column(column.name, column.type.minor, values, precision=column.precision, scale=column.scale)
+
+
+class Database:
+    """All schemas, open for one request. Any thread may use it, one at a time."""
+
+    def __init__(self, folder, current_schema, is_stopped):
+        files = {path.stem: path for path in sorted(Path(folder).glob("*.db"))}
+        self.schemas = ["INFORMATION_SCHEMA", *files]
+        self._connection = apsw.Connection(":memory:")
+        self._connection.setbusytimeout(5000)
+        self._connection.config(apsw.SQLITE_DBCONFIG_DQS_DML, 0)
+        self._connection.setprogresshandler(is_stopped, 10_000)
+        # A name without a schema is looked up in the order of attachment.
+        for name in sorted(files, key=lambda name: (name != current_schema, name)):
+            self._run("ATTACH ? AS ?", (str(files[name]), name))
+        self._run("PRAGMA case_sensitive_like = ON")
+        self.reads_information_schema = False
+
+    def require_schema(self, name):
+        """Its name as it stands in the folder."""
+        for schema in self.schemas:
+            if schema.lower() == name.lower():
+                return schema
+        raise ValueError(f"There is no schema {name}, only: " + ", ".join(self.schemas) + ".")
+
+    def close(self):
+        self._connection.close(True)
+
+    def _run(self, sql, values=()):
+        return list(self._connection.cursor().execute(sql, values))
+
+    def fill_information_schema(self):
+        self._run(_INFORMATION_SCHEMA)
+        self._run(_FILL_TABLES)
+        for name in self.schemas:
+            is_mutable = name != "INFORMATION_SCHEMA" and not self._connection.readonly(name)
+            self._run("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?, 'anonymous', 'embedded', ?)",
+                      (name, "YES" if is_mutable else "NO"))
+        for schema, table in self._run('SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA."TABLES"'):
+            columns = self._run("SELECT name, type, iif(\"notnull\", 'NO', 'YES'), cid + 1, dflt_value "
+                                "FROM pragma_table_xinfo(?, ?) WHERE hidden <> 1", (table, schema))
+            for column, declaration, nullable, position, default in columns:
+                type_, precision, scale = parse_type(declaration)
+                size = precision or (type_.size if type_ else 0)
+                kind = type_.kind if type_ else ""
+                sizes = [size if kind in kinds else None
+                         for kinds in (("text", "binary"), ("time",), ("interval",), ("number",))]
+                sizes += [scale, 10] if kind == "number" else [None, None]
+                self._run("INSERT INTO INFORMATION_SCHEMA.COLUMNS VALUES(" + ", ".join("?" * 14) + ")",
+                          (CATALOG, schema, table, column, type_.name if type_ else "ANY", *sizes, nullable, position,
+                           default))
+        self.reads_information_schema = True
+
+    def list(self, table, filters, types=None):
+        """Rows of INFORMATION_SCHEMA whose columns match the patterns: {column: (pattern, escape)}."""
+        self.fill_information_schema()
+        conditions, values = ["TRUE"], []
+        for column, (pattern, escape) in filters.items():
+            conditions.append(column + " LIKE ? ESCAPE ?")
+            values += [pattern, escape or "\\"]
+        if types:
+            conditions.append("TABLE_TYPE IN (" + ", ".join("?" * len(types)) + ")")
+            values += types
+        cursor = self._connection.cursor()
+        sql = f'SELECT * FROM INFORMATION_SCHEMA."{table}" WHERE ' + " AND ".join(conditions)
+        return [{name: value for (name, _), value in zip(cursor.getdescription(), row)}
+                for row in cursor.execute(sql, values)]
+
+    def describe(self, sql):
+        """The columns of a query, none for other statements, and whether it only reads."""
+        if re.search("INFORMATION_SCHEMA", sql, re.IGNORECASE) and not self.reads_information_schema:
+            self.fill_information_schema()
+        pointer = ctypes.c_void_p(self._connection.sqlite3pointer())
+        statement = ctypes.c_void_p()
+        if _sqlite.sqlite3_prepare_v2(pointer, sql.encode(), -1, ctypes.byref(statement), None) != 0:
+            raise ValueError(_sqlite.sqlite3_errmsg(pointer).decode())
+        try:
+            columns = []
+            for i in range(_sqlite.sqlite3_column_count(statement)):
+                name, declaration, schema, table = (
+                    (getattr(_sqlite, "sqlite3_column_" + fact)(statement, i) or b"").decode()
+                    for fact in ("name", "decltype", "database_name", "table_name"))
+                columns.append(ColumnInfo(name, *parse_type(declaration), schema, table))
+            return columns, bool(_sqlite.sqlite3_stmt_readonly(statement))
+        finally:
+            _sqlite.sqlite3_finalize(statement)
+
+    def _type_of(self, values):
+        """What a column becomes whose type isn't declared: the first value decides, but whole numbers give way."""
+        values = [value for value in values if value is not None]
+        if not values or isinstance(values[0], str):
+            return _BY_NAME["CHARACTER VARYING"]
+        if isinstance(values[0], bytes):
+            return _BY_NAME["BINARY VARYING"]
+        if any(isinstance(value, float) for value in values):
+            return _BY_NAME["DOUBLE"]
+        return _BY_NAME["INTEGER" if self.reads_information_schema else "BIGINT"]
+
+    def query(self, sql, rows_per_batch, only_columns=False):
+        """Batches of a statement's result, each a list of ColumnInfos and one of Vectors.Columns. The first batch
+        always comes. With `only_columns` it is the only one, has no rows, and nothing changes in the databases."""
+        without_limit = re.sub(r"\s+LIMIT\s+0\s*;?\s*$", "", sql, flags=re.IGNORECASE)
+        columns, only_reads = self.describe(without_limit)
+        if not columns:
+            if not only_columns:
+                self._run(sql)
+            without_limit, only_reads = "SELECT TRUE AS ok, 'Done.' AS summary", True
+            columns = [ColumnInfo("ok", _BY_NAME["BOOLEAN"]), ColumnInfo("summary", _BY_NAME["CHARACTER VARYING"])]
+        elif without_limit != sql:
+            only_columns = True
+        rows = iter(())
+        if not only_columns or only_reads and any(column.type is None for column in columns):
+            rows = self._connection.cursor().execute(without_limit)
+        for number in itertools.count():
+            batch = list(itertools.islice(rows, min(rows_per_batch, 4096 if number else 256)))
+            if number and not batch:
+                return
+            values = list(zip(*batch)) or [()] * len(columns)
+            for column, its_values in zip(columns, values):
+                column.type = column.type or self._type_of(its_values)
+            if only_columns:
+                values = [()] * len(columns)
+            yield columns, list(map(_to_vector, columns, values))
+            if only_columns:
+                return
