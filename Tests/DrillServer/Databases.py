@@ -27,7 +27,7 @@ def _to_milliseconds(text):
     return ((when.hour * 60 + when.minute) * 60 + when.second) * 1000 + when.microsecond // 1000
 
 
-def _to_timestamp(text):
+def to_timestamp(text):
     when = datetime.fromisoformat(text)
     return (when.toordinal() - date(1970, 1, 1).toordinal()) * _DAY + _to_milliseconds(text[11:] or "00:00")
 
@@ -73,9 +73,9 @@ TYPES = [
     Type(Vectors.FLOAT4, "FLOAT", 7, "number"),
     Type(Vectors.FLOAT8, "DOUBLE", 15, "number"),
     Type(Vectors.VARDECIMAL, "DECIMAL", 38, "number"),
-    Type(Vectors.DATE, "DATE", 10, "time", _to_timestamp),
+    Type(Vectors.DATE, "DATE", 10, "time", to_timestamp),
     Type(Vectors.TIME, "TIME", 12, "time", _to_milliseconds),
-    Type(Vectors.TIMESTAMP, "TIMESTAMP", 23, "time", _to_timestamp),
+    Type(Vectors.TIMESTAMP, "TIMESTAMP", 23, "time", to_timestamp),
     Type(Vectors.TIMETZ, "TIME WITH TIME ZONE", 23, "time"),
     Type(Vectors.TIMESTAMPTZ, "TIMESTAMP WITH TIME ZONE", 23, "time"),
     Type(Vectors.INTERVALYEAR, "INTERVAL YEAR TO MONTH", 9, "interval", _to_months),

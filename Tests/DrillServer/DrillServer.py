@@ -21,6 +21,7 @@ Each of these can also be a property that the client sends, as "rowsPerBatch=10"
   --rowsPerBatch N         4096 unless given
   --delayMs N              wait before every answer and every batch
   --failAfterBatches N     hang up after so many batches of a query
+  --namesLate 1            tell a query's name only after its end
   --fault KIND@N           misbehave when the Nth message is to be sent on a connection:
                              silence   say nothing any more, from before TLS if N is 0
                              close     hang up instead
@@ -28,8 +29,16 @@ Each of these can also be a property that the client sends, as "rowsPerBatch=10"
                              damage    change a random byte of it
   --seed N                 other random bytes
 
-Tables that aren't in the databases:
+Tables that aren't in the databases. Of a column NAME, NAME_required holds the same values and no NULL, and NAME_text
+how both read as text:
 
+  protocol.limits          a column of every type, with its least and greatest values; protocol.no_rows has no rows
+  protocol.decimals        one for every number of digits, with and without a scale
+  protocol.bits            one whose batches end in the middle of a byte, or don't
+  protocol.changing        one that changes its type from batch to batch, beside one that stays
+  protocol.nested          maps, lists and what else clients pass over, or JSON text for who asks for that
+  protocol.old_decimals    a decimal as servers before 1.14 send it
+  protocol.nothing         not even a batch that describes the columns
   protocol.handshake       what the client said of itself: name and value
 """
 import argparse
@@ -57,8 +66,8 @@ RUNNING, COMPLETED, CANCELLED, QUERY_FAILED = range(1, 5)
 SQL, PREPARED_STATEMENT = 1, 5
 REQUESTS = [Messages.HANDSHAKE, Messages.RUN_QUERY, Messages.CANCEL, Messages.GET_SERVER_META, Messages.GET_CATALOGS,
             Messages.GET_SCHEMAS, Messages.GET_TABLES, Messages.GET_COLUMNS, Messages.PREPARE, Messages.SASL]
-CONNECTION_OPTIONS = {"rowsPerBatch": (int, 4096), "delayMs": (int, 0), "failAfterBatches": (int, -1), "fault": (str, ""),
-                      "seed": (int, 0)}
+CONNECTION_OPTIONS = {"rowsPerBatch": (int, 4096), "delayMs": (int, 0), "failAfterBatches": (int, -1), "namesLate": (int, 0),
+                      "fault": (str, ""), "seed": (int, 0)}
 
 SERVER_META = dict(
     all_tables_selectable=True, catalog_at_start=True, catalog_separator=".", catalog_term="catalog",
@@ -423,7 +432,8 @@ class Connection:
         query_id = Messages.QueryId(part1=random.getrandbits(62), part2=-random.getrandbits(62))
         key = query_id.part1, query_id.part2
         stop = self._queries[key] = threading.Event()
-        await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
+        if not self._options.namesLate:
+            await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
         result = Messages.QueryResult(state=RUNNING, query_id=query_id)
         await self._ask(Messages.RESULT, result)
         result.state = COMPLETED
@@ -439,6 +449,8 @@ class Connection:
             del result.errors[:]
         del self._queries[key]
         await self._ask(Messages.RESULT, result)
+        if self._options.namesLate:
+            await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
 
     async def _send_rows(self, sql, query_id, stop):
         database = await asyncio.to_thread(Database, self._options.folder, self._schema, stop.is_set)

@@ -1,18 +1,146 @@
-"""Results that no database gives."""
-from Databases import ColumnInfo, TYPES, Type
-from Vectors import VARCHAR, Column
+"""Results that no database gives, as tables of the schema "protocol". See DrillServer.py."""
+import random
+from decimal import Decimal
+
+import Vectors as v
+from Databases import TYPES, ColumnInfo, Type, to_timestamp
+from Vectors import REPEATED, REQUIRED, Column
 
 
-def _handshake(hello):
+def _moments(*texts):
+    return [(to_timestamp(text), text) for text in texts]
+
+
+# Values, and the texts that clients make of them.
+_LIMITS = {
+    "TINYINT": (v.TINYINT, [(number, str(number)) for number in (-2**7, -1, 2**7 - 1)]),
+    "SMALLINT": (v.SMALLINT, [(number, str(number)) for number in (-2**15, -1, 2**15 - 1)]),
+    "INT": (v.INT, [(number, str(number)) for number in (-2**31, -1, 2**31 - 1)]),
+    "BIGINT": (v.BIGINT, [(number, str(number)) for number in (-2**63, -1, 2**63 - 1)]),
+    "UINT1": (v.UINT1, [(number, str(number)) for number in (0, 2**8 - 1)]),
+    "UINT2": (v.UINT2, [(number, str(number)) for number in (0, 2**16 - 1)]),
+    "UINT4": (v.UINT4, [(number, str(number)) for number in (0, 2**32 - 1)]),
+    "UINT8": (v.UINT8, [(number, str(number)) for number in (0, 2**64 - 1)]),
+    "FLOAT4": (v.FLOAT4, [(number, f"{number:.9g}") for number in (
+        -3.4028234663852886e38, 3.4028234663852886e38, 1.401298464324817e-45, 0.0)]),
+    "FLOAT8": (v.FLOAT8, [(number, f"{number:.17g}") for number in (
+        -1.7976931348623157e308, 1.7976931348623157e308, 5e-324, 0.0)]),
+    "BIT": (v.BIT, [(True, "1"), (False, "0")]),
+    "DATE": (v.DATE, _moments("0001-01-01", "1969-12-31", "1970-01-01", "9999-12-31")),
+    "TIME": (v.TIME, [(0, "00:00:00.000"), (86_399_999, "23:59:59.999")]),
+    "TIMESTAMP": (v.TIMESTAMP, _moments(
+        "0001-01-01 00:00:00.000", "1969-12-31 23:59:59.999", "1970-01-01 00:00:00.000", "9999-12-31 23:59:59.999")),
+    "INTERVALYEAR": (v.INTERVALYEAR, [(0, "0-0"), (14, "1-2"), (-14, "-1-2"), (2**31 - 1, "178956970-7"),
+                                      (-2**31, "-178956970-8")]),
+    "INTERVALDAY": (v.INTERVALDAY, [
+        ((0, 0), "0 00:00:00.000"), ((3, 37_230_500), "3 10:20:30.500"), ((-3, -37_230_500), "-3 10:20:30.500"),
+        ((2**31 - 1, 86_399_999), "2147483647 23:59:59.999"), ((-2**31, -86_399_999), "-2147483648 23:59:59.999")]),
+    "INTERVAL": (v.INTERVAL, [
+        ((0, 0, 0), "0-0-0 00:00:00.000"), ((14, 3, 37_230_500), "1-2-3 10:20:30.500"),
+        ((-14, -3, -37_230_500), "-1-2-3 10:20:30.500")]),
+    "VARCHAR": (v.VARCHAR, [(text, text) for text in ("", "Grüße, 世界 🌍", "a\0b", "long" * 20_000)]),
+    "VAR16CHAR": (v.VAR16CHAR, [(text, text) for text in ("", "Grüße, 世界 🌍", "a\0b", "long" * 20_000)]),
+    "VARBINARY": (v.VARBINARY, [(data, "x" + data.hex().upper()) for data in (b"", bytes(range(256)))]),
+}
+
+
+_TABLES = {}
+
+
+def table(function):
+    """A function that makes batches for the client that said hello."""
+    _TABLES[function.__name__] = function
+    return function
+
+
+def _with_texts(name, type_, values, **facts):
+    """Columns for the name: with a NULL at the end, without NULLs, and what both are as text."""
+    numbers, texts = map(list, zip(*values))
+    return [Column(name, type_, [*numbers[:-1], None], **facts),
+            Column(name + "_required", type_, numbers, REQUIRED, **facts),
+            Column(name + "_text", v.VARCHAR, texts, REQUIRED)]
+
+
+@table
+def limits(hello):
+    most = 1 + max(len(values) for _, values in _LIMITS.values())
+    yield [column for name, (type_, values) in _LIMITS.items()
+           for column in _with_texts(name, type_, [values[i % len(values)] for i in range(most)])]
+
+
+@table
+def decimals(hello):
+    chance = random.Random(1)
+    columns = []
+    for digits in range(1, 39):
+        most = 10**digits - 1
+        for scale in {0, digits // 2, digits}:
+            numbers = (0, 1, -1, most, -most, 127, -128, 128, chance.randint(-most, most), 0)
+            values = [(number, str(Decimal(f"{number}e-{scale}").__format__("f"))) for number in numbers
+                      if abs(number) <= most]
+            values += [values[0]] * (len(numbers) - len(values))
+            columns += _with_texts(f"d{digits}_{scale}", v.VARDECIMAL, values, precision=digits, scale=scale)
+    yield columns
+
+
+@table
+def bits(hello):
+    chance = random.Random(1)
+    for count in (1, 7, 8, 9, 15, 16, 17, 63, 64, 65):
+        values = [chance.randrange(2) for _ in range(count)]
+        yield _with_texts("bits", v.BIT, [(value, str(value)) for value in values])
+
+
+@table
+def no_rows(hello):
+    columns = next(limits(hello))
+    for column in columns:
+        column.values = []
+    yield columns
+
+
+@table
+def nothing(hello):
+    yield from ()
+
+
+@table
+def changing(hello):
+    """A column that changes its type from batch to batch, and one that stays."""
+    for type_, values in ((v.INT, [1, None]), (v.BIGINT, [2**40]), (v.VARCHAR, ["text", ""]), (v.FLOAT8, [2.5]),
+                          (v.VARDECIMAL, [-1]), (v.BIT, [True])):
+        yield [Column("changing", type_, values), Column("staying", v.BIGINT, list(range(len(values))))]
+
+
+@table
+def nested(hello):
+    """Types that clients pass over, between others. Who doesn't ask for them gets JSON text."""
+    types = {"map": v.MAP, "list": v.LIST, "union": v.UNION, "dict": v.DICT, "zoned": v.TIMESTAMPTZ}
+    columns = [Column("before", v.INT, [1, 2])]
+    for name, type_ in types.items():
+        if hello.support_complex_types:
+            columns.append(Column(name, type_, ["any", "thing"]))
+        else:
+            columns.append(Column(name, v.VARCHAR, ['{"a":1}', "[1,2]"]))
+        columns.append(Column("after_" + name, v.INT, [3, None]))
+    if hello.support_complex_types:
+        columns += [Column("repeated", v.INT, [[1, 2, 3], []], REPEATED), Column("last", v.INT, [4, 5])]
+    yield columns
+
+
+@table
+def old_decimals(hello):
+    yield [Column("old", v.DECIMAL18, ["12345678"])]
+
+
+@table
+def handshake(hello):
     said = {one.key: one.value for one in hello.properties.properties}
     said["user_name"] = hello.credentials.user_name
     for field, value in (*hello.ListFields(), *hello.client_infos.ListFields()):
         if isinstance(value, (int, str)):
             said[field.name] = str(value)
-    yield [Column("name", VARCHAR, list(said)), Column("value", VARCHAR, list(said.values()))]
-
-
-_TABLES = {"handshake": _handshake}
+    yield [Column("name", v.VARCHAR, list(said)), Column("value", v.VARCHAR, list(said.values()))]
 
 
 def _describe(column):
@@ -22,5 +150,7 @@ def _describe(column):
 
 def find(name, hello):
     """Batches as Database.query makes them."""
+    if name not in _TABLES:
+        raise ValueError(f"There is no table protocol.{name}, only: " + ", ".join(_TABLES) + ".")
     for columns in _TABLES[name](hello):
         yield list(map(_describe, columns)), columns

@@ -5,7 +5,7 @@ from dataclasses import dataclass, field
 
 import Messages
 
-MAP, TINYINT, SMALLINT, INT, BIGINT = 1, 3, 4, 5, 6
+MAP, TINYINT, SMALLINT, INT, BIGINT, DECIMAL18 = 1, 3, 4, 5, 6, 8
 DATE, TIME, TIMETZ, TIMESTAMPTZ, TIMESTAMP, INTERVAL, FLOAT4, FLOAT8, BIT = 12, 13, 14, 15, 16, 17, 18, 19, 20
 VARCHAR, VAR16CHAR, VARBINARY, UINT1, UINT2, UINT4, UINT8 = 24, 25, 26, 29, 30, 31, 32
 INTERVALYEAR, INTERVALDAY, LIST, UNION, VARDECIMAL, DICT = 38, 39, 40, 42, 43, 44
@@ -63,7 +63,19 @@ def _describe(name, type_, mode, count, length, column=None):
     return described
 
 
+def _encode_repeated(column):
+    """Of each value the place where it begins, then all their parts."""
+    ends = list(itertools.accumulate(map(len, column.values), initial=0))
+    parts, data = encode_column(Column("$data$", column.type, list(itertools.chain(*column.values)), REQUIRED))
+    offsets, places = encode_column(Column("$offsets$", UINT4, ends, REQUIRED))
+    repeated = _describe(column.name, column.type, REPEATED, len(column.values), len(places) + len(data))
+    repeated.children.extend([offsets, parts])
+    return repeated, places + data
+
+
 def encode_column(column):
+    if column.mode == REPEATED:
+        return _encode_repeated(column)
     count = len(column.values)
     offsets, data = _encode_required(column.type, column.values)
     required = _describe(column.name, column.type, REQUIRED, count, len(offsets or b"") + len(data), column)
