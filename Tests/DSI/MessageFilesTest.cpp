@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <bit>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -8,6 +10,8 @@
 #include <sstream>
 
 #include "DSI/Client/MessagePackage.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "Support/Exceptions/SupportError.h"
 
 namespace Kovra::DSI {
 namespace {
@@ -85,6 +89,17 @@ TEST(MessageFiles, HaveEveryKeyThatTheCodeThrows) {
     }
   }
   EXPECT_GT(count, 100u);
+}
+
+TEST(MessageFiles, HaveEveryKeyOfTheTablesOfErrors) {
+  const MessagePackage messages(PROJECT_FOLDER "/Resources/ErrorMessages/", "en-US", "ODBCMessages");
+  using Refusals = std::array<ODBC::Refusal, sizeof(ODBC::Errors) / sizeof(ODBC::Refusal)>;
+  for (const ODBC::Refusal& refusal : std::bit_cast<Refusals>(ODBC::kErrors)) {
+    const std::string key = Support::kovra_wstring(refusal.key).GetAsUtf8();
+    EXPECT_NE(messages.Find(Support::COMPONENT_ODBC, key), nullptr) << key;
+  }
+  for (const Support::SupportError& error : Support::kSupportErrors)
+    EXPECT_NE(messages.Find(Support::COMPONENT_SUPPORT, error.messageKey), nullptr) << error.messageKey;
 }
 
 TEST(MessageFiles, AreWholeAndHaveEachCodeOnce) {

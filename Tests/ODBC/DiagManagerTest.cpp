@@ -127,7 +127,7 @@ TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
 TEST_F(DiagManagerTest, LoadsTheTextOfTruncationsOnce) {
   const std::vector<DiagManager::Place> places(40'000, {1, 2});  // more than an SQLSMALLINT can count
   m_diagnostics.PostStrRightTruncWarnings(places);
-  m_diagnostics.PostWarning(DIAG_01004, u"StrRightTruncWarn");
+  m_diagnostics.PostWarning(kErrors.textCut);
   EXPECT_EQ(m_messages.m_loadCount, 1);
   EXPECT_EQ(m_diagnostics.GetNumRecords(), 40'001u);
   EXPECT_EQ(GetText(SHRT_MAX, SQL_DIAG_MESSAGE_TEXT), "xx:StrRightTruncWarn");

@@ -14,8 +14,7 @@ namespace {
 
 kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool inBytes,
                        EncodingType ansiEncoding) {
-  if (text && length < 0 && length != SQL_NTS)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
+  if (text && length < 0 && length != SQL_NTS) kErrors.invalidLength.Throw();
   return form == TextForm::Wide ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
                                 : kovra_wstring(text, length, ansiEncoding);
 }
@@ -47,12 +46,11 @@ AttributeData ValueIn::GetData(AttributeData::Type type) const {
     case AttributeData::Type::UIntNative:
       return AttributeData(GetNumber<std::uint64_t>());
   }
-  KOVRA_THROW(ODBCException(DIAG_GENERAL_ERROR, u"AttrTypeNotSupported"));
+  kErrors.attributeTypeUnsupported.Throw();
 }
 
 bool TextOut::Write(const kovra_wstring& text) const {
-  if (m_buffer && m_capacity < 0)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
+  if (m_buffer && m_capacity < 0) kErrors.invalidLength.Throw();
 
   const EncodingType encoding =
       m_form == TextForm::Wide ? kovra_wstring::GetDriverManagerEncoding() : m_ansiEncoding;
@@ -65,7 +63,7 @@ bool TextOut::Write(const kovra_wstring& text) const {
 }
 
 void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
-  if (!Write(text)) diagnostics.PostWarning(DIAG_01004, u"StrRightTruncWarn");
+  if (!Write(text)) diagnostics.PostWarning(kErrors.textCut);
 }
 
 void TextOut::WriteLength(std::size_t length) const {

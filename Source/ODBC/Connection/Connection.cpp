@@ -153,8 +153,7 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 SQLRETURN Connection::SQLDisconnect() {
   return RunIfAllowed(kDisconnect, [&] {
     if (m_transactions.IsInTransaction()) {
-      if (!m_transactions.IsSuspended())
-        KOVRA_THROW(ODBCException(DIAG_25000, u"OutstandingTransDuringDisconn"));
+      if (!m_transactions.IsSuspended()) kErrors.transactionAtDisconnect.Throw();
       GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Connection", kDisconnect.name,
                    "Allowing disconnect because connection is in suspended state");
       m_transactions.AbandonTransaction();
@@ -189,7 +188,7 @@ void Connection::CheckConnected() const {
 
 SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
   return Run("SQLAllocHandle", [&] {
-    if (!output) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
+    if (!output) kErrors.nullPointer.Throw();
     const auto lock = LockForStatement();
     auto self = std::static_pointer_cast<Connection>(shared_from_this());
     const std::lock_guard childrenLock(m_childrenLock);
@@ -213,7 +212,7 @@ void Connection::SQLFreeHandle(HandleObject& object) {
     RemoveChild(m_statements, object);  // if a disconnect hasn't
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
-    if (!descriptor) KOVRA_THROW(ODBCException(DIAG_HY017, u"FreeImplicitAppDesc"));
+    if (!descriptor) kErrors.descriptorOfStatement.Throw();
     HandleMap::Unregister(descriptor->GetHandle());
     for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
   }
@@ -236,18 +235,15 @@ kovra_wstring Connection::GetCursorName(const Statement& statement) const {
 }
 
 void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {
-  if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR"))
-    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_NAME, u"CursorNameBeginWithReservedPrefix"));
+  if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR")) kErrors.cursorNameReserved.Throw();
   const std::uint16_t longest = GetInfoValue(SQL_MAX_CURSOR_NAME_LEN).GetUInt16Value();
-  if (longest > 0 && name.GetLength() > longest)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_NAME, u"CursorNameTooLong"));
+  if (longest > 0 && name.GetLength() > longest) kErrors.cursorNameTooLong.Throw();
 
   const std::lock_guard lock(m_childrenLock);
   if (std::ranges::find(m_statements, &statement, &std::shared_ptr<Statement>::get) == m_statements.end())
-    KOVRA_THROW(ODBCInternalException(u"InvalidStmt"));  // freed meanwhile
+    kErrors.notAStatement.Throw();  // freed meanwhile
   for (const auto& [other, otherName] : m_cursorNames) {
-    if (other != &statement && otherName == name)
-      KOVRA_THROW(ODBCException(DIAG_DUPLICATE_CURSOR_NAME, u"DuplicateCursorName"));
+    if (other != &statement && otherName == name) kErrors.cursorNameTaken.Throw();
   }
   m_cursorNames[&statement] = name;
 }
@@ -302,8 +298,7 @@ SQLRETURN Connection::ExecuteCatalogFunction(Statement& statement, DSI::CatalogF
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
   return Run("SQLEndTran", m_connectionLock, [&] {
     if (!m_transactions.IsInTransaction()) return;
-    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
-      KOVRA_THROW(ODBCException(DIAG_INVALID_TRANSACTION_OPCODE, u"InvalidTransType"));
+    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
     m_transactions.EndTransaction(completionType);
 
     // Cursors that outlive the transactions of an environment need a new one at once.
@@ -356,8 +351,7 @@ void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {
       if (IsInTransaction() || (m_transactions.IsAutoCommit() && HasOpenCursors())) kTooLate.Enforce();
       return;
     case SQL_ATTR_CURRENT_CATALOG:
-      if (HasOpenCursors())
-        KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorStateSetCatalog"));
+      if (HasOpenCursors()) kErrors.catalogInUse.Throw();
   }
 }
 
@@ -374,7 +368,7 @@ bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
              driver.GetSemantics().IgnoresTransactions(*m_connection)) {
     return false;
   }
-  KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"TransNotSupported"));
+  kErrors.transactionsUnsupported.Throw();
 }
 
 // Information
@@ -394,7 +388,7 @@ SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) 
 
 AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
   const InfoType* info = FindInfoType(infoType);
-  if (!info) KOVRA_THROW(ODBCException(DIAG_HY096, u"GetInfoPropNotFound", {std::to_string(infoType)}));
+  if (!info) kErrors.noSuchInfoType.Throw({std::to_string(infoType)});
   switch (info->source) {
     case InfoType::Source::Driver:
       return GetDriver().GetDSIDriver().GetProperty(info->value);
@@ -416,7 +410,7 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
 
 SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
   return RunIfAllowed(kGetFunctions, [&] {
-    if (!supported) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
+    if (!supported) kErrors.nullPointer.Throw();
     WriteSupportedFunctions(function, supported);
   });
 }

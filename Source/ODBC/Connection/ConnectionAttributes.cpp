@@ -13,11 +13,7 @@ namespace Kovra::ODBC {
 namespace {
 
 [[noreturn]] void ThrowUnknownAttribute(SQLINTEGER attribute) {
-  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidAttrIdent", {std::to_string(attribute)}));
-}
-
-[[noreturn]] void ThrowInvalidValue() {
-  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidAttrVal"));
+  kErrors.noSuchAttribute.Throw({std::to_string(attribute)});
 }
 
 bool IsOn(const AttributeData& value) { return value.GetUIntNativeValue() == 1; }
@@ -45,7 +41,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
   if (!info && !statementInfo) ThrowUnknownAttribute(attribute);
   CheckSupport(attribute, value);
   if ((info ? info->access : statementInfo->access) == AttributeInfo::Access::ReadOnly)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"CannotSetReadOnlyAttr"));
+    kErrors.readOnlyAttribute.Throw();
 
   AttributeData data = value.GetData(info ? info->type : statementInfo->type);
   if (info && info->property != AttributeInfo::kStored) return SetProperty(info->property, std::move(data));
@@ -53,8 +49,8 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
   if (statementInfo) {
     const std::uint64_t number = data.GetUIntNativeValue();
     if (!statementInfo->IsSupportedValue(number)) {
-      if (attribute != SQL_ATTR_CURSOR_TYPE) ThrowInvalidValue();
-      return m_connection.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+      if (attribute != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
+      return m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
     }
     if (statementInfo->IsInherited()) ApplyToStatements(attribute, number);
   }
@@ -64,8 +60,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
 
 void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& value) const {
   const auto checkAsync = [&](bool isSupported) {
-    if (value.GetNumber<SQLUINTEGER>() == 1 && !isSupported)
-      KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"SetAsyncEnabNotSupported"));
+    if (value.GetNumber<SQLUINTEGER>() == 1 && !isSupported) kErrors.asyncUnsupported.Throw();
   };
   switch (attribute) {
     case SQL_ATTR_ASYNC_ENABLE:
@@ -84,7 +79,7 @@ void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& val
       if (!IsOn(m_connection.GetDriver().GetDSIDriver().GetProperty(DSI::DSI_DRIVER_TRANSLATION_ATTRIBUTES)))
         ThrowUnknownAttribute(attribute);
       if (attribute == SQL_ATTR_TRANSLATE_LIB && value.GetPointer() && value.GetText().IsEmpty())
-        ThrowInvalidValue();
+        kErrors.invalidValue.Throw();
       return;
   }
 }
@@ -93,8 +88,8 @@ void ConnectionAttributes::SetProperty(std::int32_t property, AttributeData valu
   DSI::IConnection& connection = m_connection.GetDSIConnection();
   if (!connection.IsValueSupported(property, value)) {
     auto closest = connection.GetClosestSupportedValue(property, value);
-    if (!closest) ThrowInvalidValue();
-    m_connection.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+    if (!closest) kErrors.invalidValue.Throw();
+    m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
     value = *std::move(closest);
   }
   connection.SetProperty(property, std::move(value));
@@ -112,10 +107,9 @@ void ConnectionAttributes::ApplyToStatements(SQLINTEGER attribute, std::uint64_t
 }
 
 void ConnectionAttributes::ResetConnection(const AttributeData& value) {
-  if (!IsOn(value)) ThrowInvalidValue();
+  if (!IsOn(value)) kErrors.invalidValue.Throw();
   if (!m_connection.GetStatements().empty()) {
-    KOVRA_THROW(ODBCInternalException(
-        u"GenErr1", {u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."}));
+    kErrors.failure.Throw({u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."});
   }
   m_connection.GetDSIConnection().Reset();
   const std::lock_guard lock(m_lock);

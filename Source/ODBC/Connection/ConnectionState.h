@@ -21,7 +21,7 @@ struct ConnectionFunction {
 
 namespace ConnectionFunctions {
 
-inline constexpr Refusal kNotConnected{DIAG_08003, u"NoEstConn"}, kInUse{DIAG_08002, u"ConnAlreadyEst"};
+inline constexpr Refusal kNotConnected = kErrors.notConnected, kInUse = kErrors.connected;
 
 // clang-format off
 inline constexpr ConnectionFunction

@@ -42,13 +42,13 @@ void ConnectionTransactionManager::AbandonTransaction() {
 }
 
 void ConnectionTransactionManager::NotifyBegin() {
-  if (m_isInTransaction) KOVRA_THROW(ODBCInternalException(u"InvalidTransState"));
+  if (m_isInTransaction) kErrors.transactionOpen.Throw();
   m_connection.GetParentEnvironment().BeginTransaction(m_connection);
   m_isInTransaction = true;
 }
 
 void ConnectionTransactionManager::NotifyEnd(SQLSMALLINT completionType) {
-  if (!m_isInTransaction) KOVRA_THROW(ODBCInternalException(u"InvalidTransState"));
+  if (!m_isInTransaction) kErrors.transactionOpen.Throw();
   AbandonTransaction();
   m_pendingEnd = completionType;
 }

@@ -8,7 +8,7 @@ namespace Kovra::ODBC {
 namespace {
 
 [[noreturn]] void ThrowMissingSettings(const ConnectionSettings& settings) {
-  KOVRA_THROW(ODBCException(DIAG_08001, u"UnableToEstConn", {settings.GetRequiredSettingsText()}));
+  kErrors.settingsRefused.Throw({settings.GetRequiredSettingsText()});
 }
 
 }  // namespace
@@ -21,7 +21,7 @@ SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstrin
                              const kovra_wstring& password) {
   DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
   semantics.OnConnect(m_connection, DSI::ConnectFunction::Connect);
-  if (dataSource.IsEmpty()) KOVRA_THROW(ErrorException(SqlState("IM002"), COMPONENT_ODBC, u"InvalidDSN"));
+  if (dataSource.IsEmpty()) kErrors.dataSourceNotFound.Throw();
   ConnectionSettings settings(m_connection, semantics, dataSource, user, password);
   if (ExchangesSettings()) settings.UpdateSettings();
   if (!settings.AreRequiredSettingsSatisfied()) ThrowMissingSettings(settings);
@@ -42,7 +42,7 @@ SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connecti
   if (prompts && !mayPrompt) {
     const kovra_wstring credentials = settings.GetMissingCredentialsText();
     if (!credentials.IsEmpty())
-      m_diagnostics.PostError(ODBCException(DIAG_28000, u"CredentialMissing", {credentials}));
+      m_diagnostics.PostError(ODBCException(kErrors.credentialsMissing, {credentials}));
     ThrowMissingSettings(settings);
   }
   if (prompts && !settings.UpdateSettingsWithDialog(window, completion == SQL_DRIVER_COMPLETE_REQUIRED))
@@ -73,7 +73,7 @@ SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const 
 
   if (!output.Write(settings->GetResultConnectionString())) {
     if (isFirst) return AskForMore(*settings, output);
-    m_diagnostics.PostWarning(DIAG_01004, u"StrRightTruncWarn");
+    m_diagnostics.PostWarning(kErrors.textCut);
   }
   try {
     const SQLRETURN result = ConnectToDataSource(*settings);

@@ -34,7 +34,7 @@ kovra_wstring ListKeys(const DSIConnSettingResponseMap& settings, Predicate&& is
 kovra_wstring ListSuppliedSettings(const DSIConnSettingRequestMap& settings,
                                    const DSIConnSettingResponseMap& response) {
   return ListKeys(response, [&](const kovra_wstring& key, const DSIConnSetting& setting) {
-    if (key.IsEmpty()) KOVRA_THROW(ODBCInternalException(u"EmptyKeyNameInSettings"));
+    if (key.IsEmpty()) kErrors.settingWithoutName.Throw();
     if (setting.kind == DSIConnSetting::Kind::Processed) return false;
     const auto supplied = settings.find(key);
     return supplied != settings.end() &&
@@ -75,7 +75,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
   LogSettings("ConnString", m_settings);
   if (m_isDriverConnection) return;
   const auto dataSource = m_settings.find(u"DSN");
-  if (dataSource == m_settings.end()) KOVRA_THROW(ODBCInternalException(u"InvalidConnStr"));
+  if (dataSource == m_settings.end()) kErrors.invalidConnectionString.Throw();
   LoadDataSourceSettings(dataSource->second.GetWStringValue());
 }
 
@@ -111,7 +111,7 @@ void ConnectionSettings::UpdateSettings() {
   DSIConnSettingResponseMap response(m_settings.key_comp());
   m_connection->UpdateConnectionSettings(m_settings, response);
   const kovra_wstring refused = ListSuppliedSettings(m_settings, response);
-  if (refused != kNoKeys) KOVRA_THROW(ODBCException(DIAG_08001, u"UnableToEstConn", {refused}));
+  if (refused != kNoKeys) kErrors.settingsRefused.Throw({refused});
   MergeMapContents(response);
 }
 
@@ -142,8 +142,7 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
     if (!m_connection->PromptDialog(response, settings, parentWindow, onlyRequired)) return false;
     response.clear();
     m_connection->UpdateConnectionSettings(settings, response);
-    if (ListSuppliedSettings(settings, response) != kNoKeys)
-      KOVRA_THROW(ODBCInternalException(u"DataSourceDidNotGiveProperResp"));
+    if (ListSuppliedSettings(settings, response) != kNoKeys) kErrors.settingAskedAgain.Throw();
   } while (std::ranges::any_of(
       response, [](const auto& entry) { return entry.second.kind == DSIConnSetting::Kind::Required; }));
 
@@ -168,8 +167,7 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
     const DSIConnSettingResponseMap& asked = isRequired ? m_requiredSettings : m_optionalSettings;
     const auto setting = asked.find(key);
     if (setting == asked.end()) {
-      KOVRA_THROW(ODBCInternalException(
-          m_settings.contains(key) ? u"ConnAttrAlreadyPresent" : u"NonRequestedConnAttr", {key}));
+      (m_settings.contains(key) ? kErrors.settingAlreadyGiven : kErrors.settingNotAsked).Throw({key});
     }
     if (!IsAccepted(setting->second, value)) return false;
   }

@@ -23,8 +23,8 @@ SQLUSMALLINT GetWorse(SQLUSMALLINT a, SQLUSMALLINT b) {
   return a == SQL_ROW_ERROR || b == SQL_ROW_SUCCESS ? a : b;
 }
 
-[[noreturn]] void ThrowAt(SQLUSMALLINT column, DiagState state, const char16_t* key) {
-  KOVRA_THROW(ErrorException(state, COMPONENT_ODBC, key, {}, 0, column));
+[[noreturn]] void ThrowAt(SQLUSMALLINT column, const Refusal& refusal) {
+  KOVRA_THROW(ODBCException(refusal, {}, 0, column));
 }
 
 }  // namespace
@@ -67,7 +67,7 @@ ForwardOnlyCursor::~ForwardOnlyCursor() {
 }
 
 SQLULEN ForwardOnlyCursor::GetRowNumber() const {
-  if (!IsPositioned()) KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorPos"));
+  if (!IsPositioned()) kErrors.notOnRow.Throw();
   return m_rowCount + 1;
 }
 
@@ -91,7 +91,7 @@ SimpleDataRetriever ForwardOnlyCursor::MakeRetriever(SQLUSMALLINT number, const 
   try {
     return {m_result, static_cast<std::uint16_t>(number - 1), *column.value, m_types, type};
   } catch (const InvalidTypeConversionException&) {
-    ThrowAt(number, DIAG_07006, u"DataConvNotSupported");
+    ThrowAt(number, kErrors.cannotConvert);
   }
 }
 
@@ -115,7 +115,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
 
 SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
                                    SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched) {
-  if (orientation != SQL_FETCH_NEXT) KOVRA_THROW(ODBCException(DIAG_HY106, u"FetchTypeNotSupported"));
+  if (orientation != SQL_FETCH_NEXT) kErrors.onlyFetchesNext.Throw();
   if (rowsFetched) *rowsFetched = 0;
   m_rowCount += m_rowsetSize;
   m_rowsetSize = 0;
@@ -197,15 +197,15 @@ void ForwardOnlyCursor::PostTruncations() {
 // SQLGetData
 
 void ForwardOnlyCursor::CheckForGetDataErrors(SQLUSMALLINT column) const {
-  if (m_rowsetSize > 1) ThrowAt(column, DIAG_INVALID_CURSOR_POS, u"InvalidCursorPos");
-  if (column > m_columns.size()) ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"InvalidColNumInResultSet");
-  if (column == 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
+  if (m_rowsetSize > 1) ThrowAt(column, kErrors.rowUnusable);
+  if (column > m_columns.size()) ThrowAt(column, kErrors.noColumnInResult);
+  if (column == 0) kErrors.noBookmarkColumn.Throw();
   if (!m_hasFullGetData) {
     if (!m_boundColumns.empty() && column <= m_boundColumns.back().number)
-      ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"InvalidColNumInResultSet");
-    if (column < m_readColumn) ThrowAt(column, DIAG_INVALID_DSCPTR_INDEX, u"NotAllowedToGetSpecifiedColumn");
+      ThrowAt(column, kErrors.noColumnInResult);
+    if (column < m_readColumn) ThrowAt(column, kErrors.columnsGoRightward);
   }
-  if (!IsPositioned()) KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_STATE, u"InvalidCursorPos"));
+  if (!IsPositioned()) kErrors.notOnRow.Throw();
 }
 
 // What reads the column into buffers of that type; the one of the last call if it still fits.
@@ -218,7 +218,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
   const SqlCTypeMetadata type = ResolveDefaultType(number, ard.GetBufferType(number, cType), ard);
   if (number == m_readColumn) {  // in the middle of the value
     if (type.GetCType() != column.reader->retriever.GetType().GetCType())
-      ThrowAt(number, DIAG_GENERAL_ERROR, u"ChangeTypesInMultipartSQLGetDataNotSupported");
+      ThrowAt(number, kErrors.typeChangedWithinValue);
     return *column.reader;
   }
   column.reader = std::make_unique<Reader>(
@@ -229,7 +229,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
 SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                      SQLLEN* lengthOrIndicator, const AppDescriptor& ard) {
   CheckForGetDataErrors(number);
-  if (capacity < 0) ThrowAt(number, DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen");
+  if (capacity < 0) ThrowAt(number, kErrors.invalidLength);
   const bool isBegun = number == m_readColumn;
   if (isBegun && m_isReadToEnd) return SQL_NO_DATA;
 

@@ -13,7 +13,7 @@ namespace {
 std::atomic<std::uint64_t> s_lastGeneration = 0;
 
 void CheckBufferType(SQLSMALLINT cType) {
-  if (!FindCType(cType)) KOVRA_THROW(ODBCException(DIAG_INVALID_APP_BUFFER_TYPE, u"IllegalDescConciseType"));
+  if (!FindCType(cType)) kErrors.unknownCType.Throw();
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ AppDescriptor::AppDescriptor(std::shared_ptr<Connection> connection, Kind kind)
 
 void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                          SQLLEN* lengthOrIndicator) {
-  if (column > SHRT_MAX) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
+  if (column > SHRT_MAX) kErrors.noSuchColumn.Throw();
   const auto number = static_cast<SQLSMALLINT>(column);
   const std::lock_guard lock(GetLock());
   try {
@@ -94,15 +94,14 @@ SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT c
     CheckBufferType(cType);
     record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
   } else if (!m_records.contains(number)) {
-    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
+    kErrors.noSuchColumn.Throw();
   }
   return record.GetBinding().type;
 }
 
 AttributeData AppDescriptor::GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const {
-  if (number == 0 && m_kind == Kind::Parameter)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
-  if (number > m_count) throw NoDataException(u"InvalidDescIndex");
+  if (number == 0 && m_kind == Kind::Parameter) kErrors.noBookmarkColumn.Throw();
+  if (number > m_count) kErrors.noRecord.Throw();
   return FindRecord(number).GetField(field);
 }
 

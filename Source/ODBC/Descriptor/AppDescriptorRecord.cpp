@@ -13,10 +13,6 @@ namespace {
 
 bool IsNumber(const TypeMetadata& type) { return type.IsExactNumericType() || type.IsApproximateType(); }
 
-[[noreturn]] void ThrowInconsistent(const char16_t* key) {
-  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, key));
-}
-
 }  // namespace
 
 AppDescriptorRecord::AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding)
@@ -58,7 +54,7 @@ AttributeData AppDescriptorRecord::GetField(SQLSMALLINT field) const {
     case SQL_DESC_DATA_PTR:
       return AttributeData(static_cast<void*>(m_binding.data));
     default:
-      KOVRA_THROW(ODBCInternalException(u"InvalidDescFieldIdent"));
+      kErrors.noSuchRecordField.Throw();
   }
 }
 
@@ -93,13 +89,12 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
       if (isInterval) type.SetPrecision(value.GetInt16Value());
       break;
     case SQL_DESC_OCTET_LENGTH:
-      if (value.GetIntNativeValue() < 0)
-        KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
+      if (value.GetIntNativeValue() < 0) kErrors.invalidLength.Throw();
       type.SetOctetLength(static_cast<std::size_t>(value.GetIntNativeValue()));
       break;
     case kDescEncoding:
       if (value.GetInt32Value() < 0 || value.GetInt32Value() >= kEncodingCount)
-        KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidEncodingType"));
+        kErrors.unknownEncoding.Throw();
       type.SetEncoding(static_cast<EncodingType>(value.GetInt32Value()));
       return;
     case SQL_DESC_INDICATOR_PTR:
@@ -113,26 +108,26 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
       m_binding.data = static_cast<std::byte*>(value.GetPointerValue());
       return;
     default:
-      KOVRA_THROW(ODBCInternalException(u"InvalidDescFieldIdent"));
+      kErrors.noSuchRecordField.Throw();
   }
   m_binding.data = nullptr;
 }
 
 void AppDescriptorRecord::SetType(SQLSMALLINT type) {
   if (type == SQL_DATETIME) {
-    if (!IsDatetimeCode(m_code)) ThrowInconsistent(u"InvalidDatetimeCodeIdent");
+    if (!IsDatetimeCode(m_code)) kErrors.noDatetimeCode.Throw();
     type = DatetimeCodeToConciseType(m_code);
   } else if (type == SQL_INTERVAL) {
-    if (!IsIntervalCode(m_code)) ThrowInconsistent(u"InvalidIntervalCode");
+    if (!IsIntervalCode(m_code)) kErrors.noIntervalCode.Throw();
     type = IntervalCodeToConciseType(m_code);
   } else if (!FindCType(type) || GetVerboseType(type) != type) {
-    ThrowInconsistent(u"IllegalDescType");
+    kErrors.inconsistentType.Throw();
   }
   SetConciseType(type);
 }
 
 void AppDescriptorRecord::SetConciseType(SQLSMALLINT cType) {
-  if (!FindCType(cType)) ThrowInconsistent(u"IllegalDescConciseType");
+  if (!FindCType(cType)) kErrors.unknownConciseType.Throw();
   SqlCTypeMetadata type = m_factory->CreateNewSqlCTypeMetadata(cType);
   type.SetOctetLength(m_binding.type.GetOctetLength());
   if (type.IsCharacterType()) type.SetEncoding(m_charEncoding);
@@ -152,8 +147,8 @@ void AppDescriptorRecord::SetCode(SQLSMALLINT code) {
 
 // A buffer is the last thing to be set.
 void AppDescriptorRecord::CheckConsistency() const {
-  if (m_type == SQL_DATETIME && !IsDatetimeCode(m_code)) ThrowInconsistent(u"InvalidDatetimeCodeIdent");
-  if (m_type == SQL_INTERVAL && !IsIntervalCode(m_code)) ThrowInconsistent(u"InvalidIntervalCode");
+  if (m_type == SQL_DATETIME && !IsDatetimeCode(m_code)) kErrors.noDatetimeCode.Throw();
+  if (m_type == SQL_INTERVAL && !IsIntervalCode(m_code)) kErrors.noIntervalCode.Throw();
   try {
     m_binding.type.CheckValidity();
   } catch (const BadTypeMetadataException& exception) {

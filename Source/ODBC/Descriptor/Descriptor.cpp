@@ -17,9 +17,7 @@ constexpr SQLSMALLINT kTypeFields[] = {SQL_DESC_CONCISE_TYPE,
                                        SQL_DESC_LENGTH,
                                        SQL_DESC_OCTET_LENGTH};
 
-[[noreturn]] void ThrowUnknownField() {
-  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidDescFieldIdent"));
-}
+[[noreturn]] void ThrowUnknownField() { kErrors.noSuchField.Throw(); }
 
 template <class T>
 T* GetPointer(const AttributeData& value) {
@@ -30,12 +28,12 @@ T* GetPointer(const AttributeData& value) {
 
 SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code) {
   if (IsDatetimeCode(code)) return SQL_TYPE_DATE + code - SQL_CODE_DATE;
-  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, u"InvalidDatetimeSubcodeIdent"));
+  kErrors.unknownDatetimeCode.Throw();
 }
 
 SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code) {
   if (IsIntervalCode(code)) return SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
-  KOVRA_THROW(ODBCException(DIAG_INCONSISTENT_DSCPTR_INFO, u"InvalidIntevalSubcodeIdent"));
+  kErrors.unknownIntervalCode.Throw();
 }
 
 Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess access, bool isExplicit)
@@ -55,7 +53,7 @@ SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSM
   return Run(function, m_lock, [&] {
     const DescriptorField* const field = DescriptorFields::Find(id);
     LogSubject(function, "FieldIdentifier", field ? field->name : nullptr, id);
-    if (record < 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
+    if (record < 0) kErrors.noSuchColumn.Throw();
     if (!field) ThrowUnknownField();
     body(*field);
   });
@@ -63,10 +61,9 @@ SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSM
 
 void Descriptor::CheckWritable(const DescriptorField& field) const {
   if (Allows(field, Write)) return;
-  if (m_access == &DescriptorField::implRow)
-    KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
+  if (m_access == &DescriptorField::implRow) kErrors.rowDescriptorReadOnly.Throw();
   if (!Allows(field, Read)) ThrowUnknownField();
-  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"ReadOnlyDescField"));
+  kErrors.readOnlyField.Throw();
 }
 
 SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueOut& value) {
@@ -136,14 +133,13 @@ SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMA
 
 SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
   return Run("SQLCopyDesc", [&] {
-    if (m_access == &DescriptorField::implRow)
-      KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
+    if (m_access == &DescriptorField::implRow) kErrors.rowDescriptorReadOnly.Throw();
     if (&source == this) return;
     const std::scoped_lock lock(m_lock, source.m_lock);
     try {
       CopyRecordsFrom(source);
     } catch (const NoDataException& exception) {
-      throw ODBCInternalException(exception);  // nothing to copy is an error here
+      throw ODBCException(exception);  // nothing to copy is an error here
     }
     for (const DescriptorField& field : DescriptorFields::kFields) {
       if (field.isHeader && field.id != SQL_DESC_COUNT && Allows(field, Write) && source.Allows(field, Read))
@@ -189,7 +185,7 @@ AttributeData Descriptor::ReadHeader(SQLSMALLINT field) const {
     case SQL_DESC_ROWS_PROCESSED_PTR:
       return AttributeData(static_cast<void*>(m_rowsProcessed));
     default:
-      KOVRA_THROW(ODBCInternalException(u"DescFieldNotSupported"));
+      kErrors.fieldNotSettable.Throw();
   }
 }
 
@@ -216,7 +212,7 @@ void Descriptor::WriteHeader(SQLSMALLINT field, const AttributeData& value) {
       m_rowsProcessed = GetPointer<SQLULEN>(value);
       break;
     default:
-      KOVRA_THROW(ODBCInternalException(u"DescFieldNotSupported"));
+      kErrors.fieldNotSettable.Throw();
   }
 }
 

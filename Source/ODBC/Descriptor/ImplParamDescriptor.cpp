@@ -6,9 +6,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-[[noreturn]] void ThrowNoParameters() {
-  KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {u"SQLSetDescField"}));
-}
+[[noreturn]] void ThrowNoParameters() { kErrors.unsupported.Throw({u"SQLSetDescField"}); }
 
 }  // namespace
 
@@ -20,8 +18,7 @@ void ImplParamDescriptor::SetCount(SQLSMALLINT count) {
 }
 
 AttributeData ImplParamDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT) const {
-  KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX,
-                            record == 0 ? u"BookmarkColumnNotSupported" : u"InvalidDescIndex"));
+  (record == 0 ? kErrors.noBookmarkColumn : kErrors.noSuchColumn).Throw();
 }
 
 void ImplParamDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) {

@@ -22,8 +22,7 @@ SQLSMALLINT AdaptConciseTypeWithOdbcVersion(SQLSMALLINT type, SQLINTEGER version
 
 // A value that ODBC counts from 0 to `last`.
 AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT last) {
-  if (value < 0 || value > last)
-    KOVRA_THROW(ODBCInternalException(u"DescFieldValueNotSupported", {field, std::to_string(value)}));
+  if (value < 0 || value > last) kErrors.unknownFieldValue.Throw({field, std::to_string(value)});
   return AttributeData(value);
 }
 
@@ -109,7 +108,7 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
     case kDescTypeNullable:
       return AttributeData(type.GetNullable());
     default:
-      KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidDescFieldIdent"));
+      kErrors.noSuchField.Throw();
   }
 }
 
@@ -137,8 +136,7 @@ SQLSMALLINT ImplRowDescriptor::GetColumnCount() const {
 
 AttributeData ImplRowDescriptor::GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const {
   const std::lock_guard lock(GetLock());
-  if (column == 0 || column > CountColumns())
-    KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex"));
+  if (column == 0 || column > CountColumns()) kErrors.noSuchColumn.Throw();
   return GetRecordField(static_cast<SQLSMALLINT>(column), field);
 }
 
@@ -147,28 +145,26 @@ SQLSMALLINT ImplRowDescriptor::CountColumns() const {
 }
 
 void ImplRowDescriptor::CheckPopulated() const {
-  if (!m_isPopulated) KOVRA_THROW(ODBCException(DIAG_STMT_NOT_PREPARED, u"StmtNotPrep"));
+  if (!m_isPopulated) kErrors.notPrepared.Throw();
 }
 
 SQLSMALLINT ImplRowDescriptor::GetCount() const {
   CheckPopulated();
   const SQLSMALLINT count = CountColumns();
-  if (count == 0) throw NoDataException(u"InvalidDescCount");
+  if (count == 0) kErrors.noColumnsToDescribe.Throw();
   return count;
 }
 
 AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const {
   CheckPopulated();
-  if (record == 0) KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"BookmarkColumnNotSupported"));
-  if (record > CountColumns()) throw NoDataException(u"DescRecNotFound");
+  if (record == 0) kErrors.noBookmarkColumn.Throw();
+  if (record > CountColumns()) kErrors.noDescriptorRecord.Throw();
   return GetField(m_columns->GetColumn(static_cast<std::uint16_t>(record - 1)), field,
                   GetParentConnection().GetDiagManager().GetODBCVersion());
 }
 
 // The field table lets nobody write to the columns.
-void ImplRowDescriptor::SetCount(SQLSMALLINT) {
-  KOVRA_THROW(ODBCException(DIAG_CANT_MODIFY_ROW_DSCPTR, u"CannotModImpRowDesc"));
-}
+void ImplRowDescriptor::SetCount(SQLSMALLINT) { kErrors.rowDescriptorReadOnly.Throw(); }
 void ImplRowDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) { SetCount(0); }
 
 }  // namespace Kovra::ODBC

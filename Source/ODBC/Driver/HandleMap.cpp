@@ -22,7 +22,7 @@ class HandleGenerator {
       value = m_free.front();
       m_free.pop_front();
     } else if (value == 0) {
-      KOVRA_THROW(ODBCException(DIAG_HY014, u"TooManyHandles"));
+      kErrors.tooManyHandles.Throw();
     } else {
       m_highest = value;
     }

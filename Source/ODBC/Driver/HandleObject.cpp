@@ -53,8 +53,7 @@ SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
 }
 
 SQLRETURN HandleObject::NotImplemented(const char* function) {
-  return Run(function,
-             [&] { KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {function})); });
+  return Run(function, [&] { kErrors.unsupported.Throw({function}); });
 }
 
 }  // namespace Kovra::ODBC

@@ -32,8 +32,8 @@ void Environment::Close() noexcept {
 
 SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
   return Run("SQLAllocHandle", [&]() -> SQLRETURN {
-    if (handleType != SQL_HANDLE_DBC) KOVRA_THROW(ODBCInternalException(u"AllocNonConnInEnv"));
-    if (!output) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
+    if (handleType != SQL_HANDLE_DBC) kErrors.notOfEnvironment.Throw();
+    if (!output) kErrors.nullPointer.Throw();
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
     const auto connection = HandleMap::Create<Connection>(std::move(self), m_environment->CreateConnection());
     const std::lock_guard lock(m_lock);
@@ -48,7 +48,7 @@ void Environment::SQLFreeHandle(Connection& connection) {
   {
     const std::lock_guard lock(m_lock);
     const auto entry = std::ranges::find(m_connections, &connection, &std::shared_ptr<Connection>::get);
-    if (entry == m_connections.end()) KOVRA_THROW(ODBCInternalException(u"InvalidConn"));
+    if (entry == m_connections.end()) kErrors.notAConnection.Throw();
     m_connections.erase(entry);
   }
   connection.Close();
@@ -56,8 +56,7 @@ void Environment::SQLFreeHandle(Connection& connection) {
 
 SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
   return Run("SQLEndTran", [&] {
-    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK)
-      KOVRA_THROW(ODBCException(DIAG_INVALID_TRANSACTION_OPCODE, u"InvalidTransType"));
+    if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
     const auto connections = GetConnections();
     if (connections.empty()) kSequence.Enforce();
 
@@ -101,9 +100,8 @@ void Environment::BeginTransaction(const Connection& connection) {
   const bool allowsMany = connection.GetInfoValue(SQL_MULTIPLE_ACTIVE_TXN).GetWStringValue() == u"Y";
   const bool allowsAny = connection.GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
   const std::lock_guard lock(m_lock);
-  if (m_openTransactionCount > 0 && !allowsMany)
-    KOVRA_THROW(ODBCInternalException(u"MultipleTransNotSupported"));
-  if (!allowsAny) KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"TransNotSupported"));
+  if (m_openTransactionCount > 0 && !allowsMany) kErrors.oneTransactionOnly.Throw();
+  if (!allowsAny) kErrors.transactionsUnsupported.Throw();
   ++m_openTransactionCount;
 }
 

@@ -36,7 +36,7 @@ void EnvironmentAttributes::CheckFunctionSequenceError(SQLINTEGER attribute) con
 AttributeData EnvironmentAttributes::GetAttribute(SQLINTEGER attribute) const {
   CheckFunctionSequenceError(attribute);
   const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
-  if (!info) throw NoDataException(u"AttrValNotFound");
+  if (!info) kErrors.noValueYet.Throw();
   if (info->property != AttributeInfo::kStored) return m_environment.GetProperty(info->property);
   const std::lock_guard lock(m_lock);
   return m_values.at(attribute);
@@ -45,8 +45,7 @@ AttributeData EnvironmentAttributes::GetAttribute(SQLINTEGER attribute) const {
 void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
   CheckFunctionSequenceError(attribute);
   const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
-  if (!info || info->access == AttributeInfo::Access::ReadOnly)
-    KOVRA_THROW(ODBCInternalException(u"CannotFindAttrType"));
+  if (!info || info->access == AttributeInfo::Access::ReadOnly) kErrors.noSuchEnvironmentAttribute.Throw();
 
   // Refuses versions that don't exist, before the data source hears of them.
   if (attribute == SQL_ATTR_ODBC_VERSION) m_diagnostics.SetODBCVersion(value.GetNumber<SQLINTEGER>());

@@ -11,8 +11,6 @@ namespace Kovra::ODBC {
 
 namespace {
 
-constexpr const char16_t* kStrRightTruncWarn = u"StrRightTruncWarn";
-
 bool IsTransactionFailure(DiagState state) {
   switch (state) {
     case DIAG_08007:
@@ -59,7 +57,7 @@ std::shared_ptr<const DiagManager::Message> DiagManager::GetTruncationMessage() 
     const std::lock_guard lock(m_lock);
     if (m_truncationMessage) return m_truncationMessage;
   }
-  auto message = LoadMessage(ODBCException(DIAG_01004, kStrRightTruncWarn));
+  auto message = LoadMessage(ODBCException(kErrors.textCut));
   const std::lock_guard lock(m_lock);
   return m_truncationMessage = std::move(message);
 }
@@ -78,7 +76,7 @@ void DiagManager::AddRecord(std::shared_ptr<const Message> message, SqlState sql
 
 void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag) {
   const bool isTruncation = exception.GetComponentId() == COMPONENT_ODBC &&
-                            exception.GetMessageKey().GetView() == kStrRightTruncWarn &&
+                            exception.GetMessageKey().GetView() == kErrors.textCut.key &&
                             !exception.HasParameters();
   auto message = isTruncation ? GetTruncationMessage() : LoadMessage(exception);
   const DiagState state = exception.GetDiagState();
@@ -220,7 +218,7 @@ void DiagManager::SetLocale(const std::string& locale) {
 
 void DiagManager::SetODBCVersion(SQLINTEGER version) {
   if (version != SQL_OV_ODBC2 && version != SQL_OV_ODBC3 && version != SQL_OV_ODBC3_80)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, u"InvalidAttrVal"));
+    kErrors.invalidValue.Throw();
   m_odbcVersion = version;
 }
 

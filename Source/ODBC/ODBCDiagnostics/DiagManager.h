@@ -38,8 +38,8 @@ class DiagManager : public DSI::IWarningListener {
 
   void PostError(const ErrorException& error) override;
   void PostWarning(const ErrorException& warning) override;
-  void PostWarning(DiagState state, kovra_wstring key, MessageParameters parameters = {}) {
-    PostWarning(ODBCException(state, std::move(key), std::move(parameters)));
+  void PostWarning(const Refusal& warning, MessageParameters parameters = {}) {
+    PostWarning(ODBCException(warning, std::move(parameters)));
   }
 
   struct Place {

@@ -2,7 +2,17 @@
 
 #include <new>
 
+#include "Support/Tools/Trace.h"
+
 namespace Kovra::ODBC {
+
+void Refusal::Throw(MessageParameters parameters, std::source_location where) const {
+  if (isNoData) throw NoDataException(*this);
+  if (g_traceWord != 0)
+    kovra_trace(1, where.function_name(), where.file_name(), static_cast<std::int32_t>(where.line()),
+                "Throwing: %s", kovra_wstring(key).GetAsUtf8().c_str());
+  throw ODBCException(*this, std::move(parameters));
+}
 
 ErrorException TranslateCurrentException() {
   try {
@@ -10,9 +20,9 @@ ErrorException TranslateCurrentException() {
   } catch (const ErrorException& exception) {
     return exception;
   } catch (const std::bad_alloc&) {
-    return ODBCException(DIAG_HY001, u"MemAllocErr");
+    return ODBCException(kErrors.outOfMemory);
   } catch (...) {
-    return ODBCException(DIAG_GENERAL_ERROR, u"GenErr1", {DescribeCurrentException()});
+    return ODBCException(kErrors.failure, {DescribeCurrentException()});
   }
 }
 

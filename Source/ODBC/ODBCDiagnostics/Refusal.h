@@ -1,25 +1,127 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
-#include "Support/Tools/Trace.h"
+#include <algorithm>
+#include <source_location>
+#include <string_view>
+
+#include "Support/Exceptions/ErrorException.h"
 
 namespace Kovra::ODBC {
 
-// What a handle answers to a function that its state doesn't allow. Without a key the function runs.
+// Why a call is refused, or what it warns of: a SQLSTATE and the key of a message. The SQLSTATE is looked up
+// by the compiler, which knows no others than kSqlStates. The state 02000 stands for SQL_NO_DATA, without a
+// diagnostic; a refusal without a key refuses nothing.
 struct Refusal {
-  static constexpr DiagState kNoData{-1};  // SQL_NO_DATA, without a diagnostic
+  constexpr Refusal() = default;
+  consteval Refusal(std::string_view sqlState, const char16_t* messageKey)
+      : isNoData(sqlState == "02000"), key(messageKey) {
+    if (isNoData) return;
+    const auto found = std::ranges::find(Support::kSqlStates, sqlState);
+    if (found == Support::kSqlStates.end()) throw "no such SQLSTATE";
+    state = static_cast<Support::DiagState>(found - Support::kSqlStates.begin());
+  }
 
-  DiagState state{};
+  Support::DiagState state = Support::DIAG_GENERAL_ERROR;
+  bool isNoData = false;
   const char16_t* key = nullptr;
 
-  void Enforce() const {
-    if (!key) return;
-    if (state == kNoData) throw NoDataException(key);
-    KOVRA_THROW(ODBCException(state, key));
+  [[noreturn]] void Throw(Support::MessageParameters parameters = {},
+                          std::source_location where = std::source_location::current()) const;
+  void Enforce(std::source_location where = std::source_location::current()) const {
+    if (key) Throw({}, where);
   }
 };
 
-inline constexpr Refusal kRuns, kSequence{DIAG_FUNC_SQNCE_ERR, u"FuncSeqErr"},
-    kTooLate{DIAG_HY011, u"AttrCantBeSetNow"};
+// Every error and warning of this layer, by SQLSTATE. It holds nothing but refusals, so that a test can walk
+// them and look for their messages.
+struct Errors {
+  Refusal rowCountLeftOut{"01000", u"SQLRowcountTruncation"};
+  Refusal textCut{"01004", u"StrRightTruncWarn"};
+  Refusal valueReplaced{"01S02", u"OptAttrValChangedWarn"};
+  Refusal cancelClosedCursor{"01S05", u"CancelTreatedAsCloseWarn"};
+  Refusal noValueYet{"02000", u"AttrValNotFound"};
+  Refusal noDescriptorRecord{"02000", u"DescRecNotFound"};
+  Refusal noColumnsToDescribe{"02000", u"InvalidDescCount"};
+  Refusal noRecord{"02000", u"InvalidDescIndex"};
+  Refusal noMoreResults{"02000", u"NoMoreDataToFetch"};
+  Refusal noColumns{"07005", u"PreparedStmtNotCursorSpec"};
+  Refusal cannotConvert{"07006", u"DataConvNotSupported"};
+  Refusal noBookmarkColumn{"07009", u"BookmarkColumnNotSupported"};
+  Refusal noColumnInResult{"07009", u"InvalidColNumInResultSet"};
+  Refusal noSuchColumn{"07009", u"InvalidDescIndex"};
+  Refusal columnsGoRightward{"07009", u"NotAllowedToGetSpecifiedColumn"};
+  Refusal settingsRefused{"08001", u"UnableToEstConn"};
+  Refusal connected{"08002", u"ConnAlreadyEst"};
+  Refusal notConnected{"08003", u"NoEstConn"};
+  Refusal notOnRow{"24000", u"InvalidCursorPos"};
+  Refusal wrongCursorState{"24000", u"InvalidCursorState"};
+  Refusal catalogInUse{"24000", u"InvalidCursorStateSetCatalog"};
+  Refusal transactionAtDisconnect{"25000", u"OutstandingTransDuringDisconn"};
+  Refusal credentialsMissing{"28000", u"CredentialMissing"};
+  Refusal cursorNameReserved{"34000", u"CursorNameBeginWithReservedPrefix"};
+  Refusal cursorNameTooLong{"34000", u"CursorNameTooLong"};
+  Refusal cursorNameTaken{"3C000", u"DuplicateCursorName"};
+  Refusal notOfEnvironment{"HY000", u"AllocNonConnInEnv"};
+  Refusal attributeTypeUnsupported{"HY000", u"AttrTypeNotSupported"};
+  Refusal noSuchEnvironmentAttribute{"HY000", u"CannotFindAttrType"};
+  Refusal typeChangedWithinValue{"HY000", u"ChangeTypesInMultipartSQLGetDataNotSupported"};
+  Refusal settingAskedAgain{"HY000", u"DataSourceDidNotGiveProperResp"};
+  Refusal fieldNotSettable{"HY000", u"DescFieldNotSupported"};
+  Refusal unknownFieldValue{"HY000", u"DescFieldValueNotSupported"};
+  Refusal settingAlreadyGiven{"HY000", u"ConnAttrAlreadyPresent"};
+  Refusal settingNotAsked{"HY000", u"NonRequestedConnAttr"};
+  Refusal settingWithoutName{"HY000", u"EmptyKeyNameInSettings"};
+  Refusal failure{"HY000", u"GenErr1"};
+  Refusal notAConnection{"HY000", u"InvalidConn"};
+  Refusal invalidConnectionString{"HY000", u"InvalidConnStr"};
+  Refusal noSuchRecordField{"HY000", u"InvalidDescFieldIdent"};
+  Refusal notAStatement{"HY000", u"InvalidStmt"};
+  Refusal transactionOpen{"HY000", u"InvalidTransState"};
+  Refusal oneTransactionOnly{"HY000", u"MultipleTransNotSupported"};
+  Refusal outOfMemory{"HY001", u"MemAllocErr"};
+  Refusal unknownCType{"HY003", u"IllegalDescConciseType"};
+  Refusal notPrepared{"HY007", u"StmtNotPrep"};
+  Refusal canceled{"HY008", u"OperationCanceled"};
+  Refusal nullPointer{"HY009", u"InvalidNullPtr"};
+  Refusal functionSequence{"HY010", u"FuncSeqErr"};
+  Refusal attributeTooLate{"HY011", u"AttrCantBeSetNow"};
+  Refusal unknownCompletionType{"HY012", u"InvalidTransType"};
+  Refusal tooManyHandles{"HY014", u"TooManyHandles"};
+  Refusal rowDescriptorReadOnly{"HY016", u"CannotModImpRowDesc"};
+  Refusal implementationDescriptorFixed{"HY017", u"CannotSetImpDescHandle"};
+  Refusal descriptorOfStatement{"HY017", u"FreeImplicitAppDesc"};
+  Refusal descriptorOfOtherStatement{"HY017", u"ImplicitAppDescHandleNotOrig"};
+  Refusal unknownConciseType{"HY021", u"IllegalDescConciseType"};
+  Refusal inconsistentType{"HY021", u"IllegalDescType"};
+  Refusal noDatetimeCode{"HY021", u"InvalidDatetimeCodeIdent"};
+  Refusal unknownDatetimeCode{"HY021", u"InvalidDatetimeSubcodeIdent"};
+  Refusal noIntervalCode{"HY021", u"InvalidIntervalCode"};
+  Refusal unknownIntervalCode{"HY021", u"InvalidIntevalSubcodeIdent"};
+  Refusal descriptorOfOtherConnection{"HY024", u"ExplAppDescHandleNotFromSameConn"};
+  Refusal invalidValue{"HY024", u"InvalidAttrVal"};
+  Refusal unknownEncoding{"HY024", u"InvalidEncodingType"};
+  Refusal invalidLength{"HY090", u"InvalidStrOrBuffLen"};
+  Refusal noSuchColumnAttribute{"HY091", u"InvalidColAttrFieldIdent"};
+  Refusal noSuchField{"HY091", u"InvalidDescFieldIdent"};
+  Refusal readOnlyField{"HY091", u"ReadOnlyDescField"};
+  Refusal readOnlyAttribute{"HY092", u"CannotSetReadOnlyAttr"};
+  Refusal noSuchAttribute{"HY092", u"InvalidAttrIdent"};
+  Refusal unknownFreeOption{"HY092", u"InvalidFreeStmtOptionIdent"};
+  Refusal noSuchInfoType{"HY096", u"GetInfoPropNotFound"};
+  Refusal onlyFetchesNext{"HY106", u"FetchTypeNotSupported"};
+  Refusal rowUnusable{"HY109", u"InvalidCursorPos"};
+  Refusal noPositionedUpdates{"HY109", u"InvalidForwardSetPosOper"};
+  Refusal parametersNotDescribed{"HYC00", u"AutoPopIpdNotSupported"};
+  Refusal bookmarksUnsupported{"HYC00", u"BookmarkColumnNotSupported"};
+  Refusal unsupported{"HYC00", u"OptFeatNotImpl"};
+  Refusal asyncUnsupported{"HYC00", u"SetAsyncEnabNotSupported"};
+  Refusal cTypeUnsupported{"HYC00", u"SqlCTypeNotSupported"};
+  Refusal transactionsUnsupported{"HYC00", u"TransNotSupported"};
+  Refusal dataSourceNotFound{"IM002", u"InvalidDSN"};
+};
+inline constexpr Errors kErrors;
+
+// For the tables that say what each state answers.
+inline constexpr Refusal kRuns, kSequence = kErrors.functionSequence, kTooLate = kErrors.attributeTooLate;
 
 }  // namespace Kovra::ODBC

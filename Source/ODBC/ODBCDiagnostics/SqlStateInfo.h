@@ -51,7 +51,7 @@ inline constexpr SqlStateInfo kSqlStateInfos[] = {
     {"HY106", "S1106", false}, {"HY107", "S1107", true},  {"HY109", "S1109", true},
     {"HY110", "S1110", true},  {"HY111", "S1111", true},  {"HYC00", "S1C00", false},
     {"HYT00", "S1T00", true},  {"HYT01", "S1T01", true},  {"IM007", "IM007", true},
-    {"IM008", "IM008", true},  {"IM009", "IM009", false},
+    {"IM008", "IM008", true},  {"IM009", "IM009", false}, {"IM002", "IM002", true},
 };
 static_assert(std::ranges::equal(kSqlStateInfos, Support::kSqlStates, {}, &SqlStateInfo::sqlState));
 

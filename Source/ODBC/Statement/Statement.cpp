@@ -122,7 +122,7 @@ Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(st
 }
 
 void Statement::CheckNotCanceled() const {
-  if (m_isCancelRequested) KOVRA_THROW(ODBCException(DIAG_HY008, u"OperationCanceled"));
+  if (m_isCancelRequested) kErrors.canceled.Throw();
 }
 
 bool Statement::CancelRunningCall() {
@@ -145,7 +145,7 @@ SQLRETURN Statement::SQLCancel() {
   const auto connectionLock = m_connection->LockForStatement();
   return RunInState(kCancel, [&] {
     if (!IsInCursorState()) return;
-    GetDiagManager().PostWarning(DIAG_01S05, u"CancelTreatedAsCloseWarn");
+    GetDiagManager().PostWarning(kErrors.cancelClosedCursor);
     CloseResults();
   });
 }
@@ -153,8 +153,8 @@ SQLRETURN Statement::SQLCancel() {
 // Preparing and executing
 
 void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose) {
-  if (text.IsNull()) KOVRA_THROW(ODBCException(DIAG_INVALID_NULL_PTR, u"InvalidNullPtr"));
-  if (text.IsEmpty()) KOVRA_THROW(ODBCException(DIAG_INVALID_STR_OR_BUFFER_LENGTH, u"InvalidStrOrBuffLen"));
+  if (text.IsNull()) kErrors.nullPointer.Throw();
+  if (text.IsEmpty()) kErrors.invalidLength.Throw();
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
   if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4) {
@@ -205,9 +205,7 @@ SQLRETURN Statement::Execute() {
 }
 
 SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vector<Variant>&) {
-  return RunCancelable(kCatalogFunction, [] {
-    KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, u"OptFeatNotImpl", {u"Catalog functions"}));
-  });
+  return RunCancelable(kCatalogFunction, [] { kErrors.unsupported.Throw({u"Catalog functions"}); });
 }
 
 // From state to state
@@ -292,8 +290,7 @@ SQLRETURN Statement::SQLRowCount(SQLLEN* count) {
     const auto rows = result ? result->GetRowCount() : std::nullopt;
     const bool fits = rows && *rows <= std::uint64_t{std::numeric_limits<SQLLEN>::max()};
     *count = fits ? static_cast<SQLLEN>(*rows) : -1;
-    if (rows && !fits)
-      GetDiagManager().PostWarning(DIAG_01000, u"SQLRowcountTruncation", {std::to_string(*rows)});
+    if (rows && !fits) GetDiagManager().PostWarning(kErrors.rowCountLeftOut, {std::to_string(*rows)});
   });
 }
 
@@ -314,7 +311,7 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
       case SQL_RESET_PARAMS:
         return m_apd->DropRecords();
     }
-    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidFreeStmtOptionIdent"));
+    kErrors.unknownFreeOption.Throw();
   });
 }
 
@@ -356,8 +353,7 @@ SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTE
 SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
   return RunInState(kSetPos, [&] {
     const bool isPositioned = m_query->GetCursor()->IsPositioned();
-    KOVRA_THROW(ODBCException(DIAG_INVALID_CURSOR_POS,
-                              isPositioned ? u"InvalidForwardSetPosOper" : u"InvalidCursorPos"));
+    (isPositioned ? kErrors.noPositionedUpdates : kErrors.rowUnusable).Throw();
   });
 }
 
@@ -366,15 +362,12 @@ SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
 SQLRETURN Statement::SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                                 SQLLEN* lengthOrIndicator) {
   return RunInState(kBindCol, [&] {
-    const auto refuseIf = [](bool isRefused, DiagState state, const char16_t* key) {
-      if (isRefused) KOVRA_THROW(ODBCException(state, key));
-    };
-    refuseIf(column == 0, DIAG_OPTL_FEAT_NOT_IMPLD, u"BookmarkColumnNotSupported");
+    if (column == 0) kErrors.bookmarksUnsupported.Throw();
     if (!value) return m_ard->DropRecord(column);
     const auto types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetTypeConversionInfo();
-    refuseIf(!types.IsCTypeSupported(type), DIAG_OPTL_FEAT_NOT_IMPLD, u"SqlCTypeNotSupported");
+    if (!types.IsCTypeSupported(type)) kErrors.cTypeUnsupported.Throw();
     const std::uint16_t mostColumns = m_connection->GetInfoValue(SQL_MAX_COLUMNS_IN_SELECT).GetUInt16Value();
-    refuseIf(mostColumns > 0 && column > mostColumns, DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex");
+    if (mostColumns > 0 && column > mostColumns) kErrors.noSuchColumn.Throw();
     m_ard->Bind(column, type, value, capacity, lengthOrIndicator);
   });
 }
@@ -431,7 +424,7 @@ AttributeData Statement::GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field
     case SQL_DESC_ALLOC_TYPE:
     case SQL_DESC_ARRAY_STATUS_PTR:
     case SQL_DESC_ROWS_PROCESSED_PTR:
-      KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_FIELD_IDENT, u"InvalidColAttrFieldIdent"));
+      kErrors.noSuchColumnAttribute.Throw();
   }
   return m_ird->GetColumnField(column, static_cast<SQLSMALLINT>(field));
 }
@@ -493,8 +486,7 @@ SQLRETURN Statement::SQLNumParams(SQLSMALLINT* count) {
 }
 
 SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return RunInState(kDescribeParam,
-                    [] { KOVRA_THROW(ODBCException(DIAG_INVALID_DSCPTR_INDEX, u"InvalidDescIndex")); });
+  return RunInState(kDescribeParam, [] { kErrors.noSuchColumn.Throw(); });
 }
 
 SQLRETURN Statement::SQLParamData(SQLPOINTER*) {

@@ -13,13 +13,8 @@ using Home = StatementAttributeInfo::Home;
 
 const StatementAttributeInfo& GetInfo(SQLINTEGER attribute) {
   const StatementAttributeInfo* info = FindAttribute(AttributeTables::kStatement, attribute);
-  if (!info)
-    KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"InvalidAttrIdent", {std::to_string(attribute)}));
+  if (!info) kErrors.noSuchAttribute.Throw({std::to_string(attribute)});
   return *info;
-}
-
-[[noreturn]] void ThrowInvalidValue(const char16_t* key = u"InvalidAttrVal") {
-  KOVRA_THROW(ODBCException(DIAG_INVALID_ATTR_VAL, key));
 }
 
 }  // namespace
@@ -59,9 +54,7 @@ AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
 void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
   const StatementAttributeInfo& info = GetInfo(attribute);
   if (info.access == AttributeInfo::Access::ReadOnly) {
-    KOVRA_THROW(info.home == Home::Handle
-                    ? ODBCException(DIAG_HY017, u"CannotSetImpDescHandle")
-                    : ODBCException(DIAG_INVALID_ATTR_OPT_IDENT, u"CannotSetReadOnlyAttr"));
+    (info.home == Home::Handle ? kErrors.implementationDescriptorFixed : kErrors.readOnlyAttribute).Throw();
   }
   switch (info.home) {
     case Home::Stored:
@@ -88,18 +81,15 @@ std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::u
 
 void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
   const Connection& connection = m_statement.GetParentConnection();
-  const auto refuseIf = [&](bool isRefused, const char16_t* key) {
-    if (isRefused) KOVRA_THROW(ODBCException(DIAG_OPTL_FEAT_NOT_IMPLD, key));
-  };
   if (info.id == SQL_ATTR_ASYNC_ENABLE && value == SQL_ASYNC_ENABLE_ON)
-    refuseIf(connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() == SQL_AM_NONE,
-             u"SetAsyncEnabNotSupported");
+    if (connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() == SQL_AM_NONE)
+      kErrors.asyncUnsupported.Throw();
   if (info.id == SQL_ATTR_ENABLE_AUTO_IPD && value == SQL_TRUE)
-    refuseIf(!IsAutoIpdSupported(), u"AutoPopIpdNotSupported");
+    if (!IsAutoIpdSupported()) kErrors.parametersNotDescribed.Throw();
 
   if (info.IsSupportedValue(value)) return Store(info, value);
-  if (info.id != SQL_ATTR_CURSOR_TYPE) ThrowInvalidValue();
-  m_statement.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+  if (info.id != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
+  m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
 }
 
 void StatementAttributes::Store(const StatementAttributeInfo& info, std::uint64_t value) {
@@ -113,9 +103,9 @@ void StatementAttributes::SetProperty(std::int32_t property, AttributeData value
     m_savedProperties.erase(property);
   } else {
     auto closest = statement.GetClosestSupportedValue(property, value);
-    if (!closest) ThrowInvalidValue();
+    if (!closest) kErrors.invalidValue.Throw();
     m_savedProperties.try_emplace(property, statement.GetProperty(property));
-    m_statement.GetDiagManager().PostWarning(DIAG_01S02, u"OptAttrValChangedWarn");
+    m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
     value = *std::move(closest);
   }
   statement.SetProperty(property, std::move(value));
@@ -155,11 +145,11 @@ void StatementAttributes::SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle) 
     return;
   }
   auto descriptor = std::dynamic_pointer_cast<AppDescriptor>(HandleMap::Lookup<Descriptor>(handle));
-  if (!descriptor) ThrowInvalidValue();
+  if (!descriptor) kErrors.invalidValue.Throw();
   if (!descriptor->IsExplicit()) {
-    if (descriptor != own) KOVRA_THROW(ODBCException(DIAG_HY017, u"ImplicitAppDescHandleNotOrig"));
+    if (descriptor != own) kErrors.descriptorOfOtherStatement.Throw();
   } else if (&descriptor->GetParentConnection() != &m_statement.GetParentConnection()) {
-    ThrowInvalidValue(u"ExplAppDescHandleNotFromSameConn");
+    kErrors.descriptorOfOtherConnection.Throw();
   }
   current = std::move(descriptor);
 }

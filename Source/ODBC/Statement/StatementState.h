@@ -27,9 +27,8 @@ struct StatementFunction {
 
 namespace StatementFunctions {
 
-inline constexpr Refusal kCursor{DIAG_INVALID_CURSOR_STATE, u"InvalidCursorState"},
-    kNoRows{DIAG_PREPD_STMT_NOT_CURSOR_SPEC, u"PreparedStmtNotCursorSpec"},
-    kNoMore{Refusal::kNoData, u"NoMoreDataToFetch"};
+inline constexpr Refusal kCursor = kErrors.wrongCursorState, kNoRows = kErrors.noColumns,
+                         kNoMore = kErrors.noMoreResults;
 
 // clang-format off
 inline constexpr StatementFunction

@@ -116,9 +116,10 @@ enum DiagState : std::int32_t {
   DIAG_IM007 = 104,
   DIAG_IM008 = 105,
   DIAG_IM009 = 106,
+  DIAG_IM002 = 107,
 };
 
-inline constexpr std::array<std::string_view, 107> kSqlStates = {
+inline constexpr std::array<std::string_view, 108> kSqlStates = {
     "01000", "01001", "01002", "01003", "01004", "01006", "01007", "01S00", "01S01", "01S02", "01S05",
     "01S06", "01S07", "01S08", "01S09", "07001", "07002", "07005", "07006", "07009", "07S01", "08001",
     "08002", "08003", "08004", "08007", "08S01", "21000", "21S01", "21S02", "22001", "22002", "22003",
@@ -128,9 +129,9 @@ inline constexpr std::array<std::string_view, 107> kSqlStates = {
     "HY004", "HY007", "HY008", "HY009", "HY010", "HY011", "HY012", "HY013", "HY014", "HY015", "HY016",
     "HY017", "HY018", "HY019", "HY020", "HY021", "HY024", "HY090", "HY091", "HY092", "HY095", "HY096",
     "HY097", "HY098", "HY099", "HY100", "HY101", "HY103", "HY104", "HY105", "HY106", "HY107", "HY109",
-    "HY110", "HY111", "HYC00", "HYT00", "HYT01", "IM007", "IM008", "IM009",
+    "HY110", "HY111", "HYC00", "HYT00", "HYT01", "IM007", "IM008", "IM009", "IM002",
 };
-static_assert(kSqlStates[DIAG_GENERAL_ERROR] == "HY000" && kSqlStates.back() == "IM009");
+static_assert(kSqlStates[DIAG_GENERAL_ERROR] == "HY000" && kSqlStates.back() == "IM002");
 
 // A SQLSTATE of one's own, for conditions that DiagState doesn't know. Not set after construction.
 class SqlState {
