@@ -1,6 +1,8 @@
 #include "Halvo/DataEngine/BatchReader.h"
 
 #include <gmock/gmock.h>
+#include <sql.h>
+#include <sqlext.h>
 
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "Session.h"
@@ -13,6 +15,7 @@ using Drill::FieldMetadata;
 using Drill::MinorType;
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::ResultOf;
 using testing::StartsWith;
 
 struct Column {
@@ -145,6 +148,42 @@ TEST(BatchReader, ShowsLocalTime) {
             "2024-07-03 05:46:40.123\n2023-11-14 17:13:20\n1874-12-07 13:43:57.999\n");
   unsetenv("TZ");
   tzset();
+}
+
+TEST(BatchReader, WarnsOnceOfColumnsThatItCanNeverRead) {
+  const auto batch = MakeBatch({{"a", MinorType::INT, {Bytes(7)}, DataMode::Repeated},
+                                {"b", MinorType::GENERIC_OBJECT, {"x"}},
+                                {"c", MinorType{99}, {"x"}},
+                                {"d", MinorType::INT, {Bytes(7)}}});
+  Session session;
+  EXPECT_THAT(Read(session, batch),
+              AllOf(StartsWith("NULL|NULL|NULL|7\n"),
+                    HasSubstr("Column 1 a: [Data Mode = REPEATED, Minor Types = INT]"),
+                    HasSubstr("Column 2 b: [Data Mode = OPTIONAL, Minor Types = GENERIC_OBJECT]"),
+                    HasSubstr("Column 3 c: [Data Mode = OPTIONAL, Minor Types = unknown]"),
+                    ResultOf([](const std::string& text) { return std::ranges::count(text, '\n'); }, 4)));
+}
+
+TEST(BatchReader, UnderstandsWhatAServerLeavesOutOfItsPromises) {
+  Drill::PreparedStatement statement;
+  for (const char* type : {"TINYINT", "INTEGER", "GEOMETRY"}) {
+    Drill::PreparedColumn& column = statement.columns.emplace_back();
+    column.dataType = type;
+    column.searchability = Drill::Searchability{9};
+    column.updatability = Drill::Updatability{9};
+  }
+  Session session;
+  const ResultColumns columns = DescribeColumns(statement, nullptr, session.GetStatement().GetSettings());
+  EXPECT_FALSE(columns->GetColumn(0).GetMetadata().IsUnsigned());
+  EXPECT_TRUE(columns->GetColumn(1).GetMetadata().IsUnsigned());
+  EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().searchable, SQL_PRED_NONE);
+  EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().updatable, SQL_ATTR_READWRITE_UNKNOWN);
+  // Also when there are no rows.
+  EXPECT_THAT(session.Describe([&] {
+    Rows(session, columns);
+    return std::string();
+  }),
+              HasSubstr("Column 3 : [Data Mode = OPTIONAL, Minor Types = unknown]"));
 }
 
 TEST(BatchReader, TakesTypesThatTheServerLeftOpenFromTheRows) {

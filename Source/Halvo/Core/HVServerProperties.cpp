@@ -8,11 +8,12 @@
 #include <limits>
 #include <span>
 
+#include "Halvo/DataEngine/DrillTypes.h"
+
 namespace Kovra::Halvo {
 namespace {
 
 using namespace DSI;
-using Drill::MinorType;
 using Drill::ServerInfo;
 using Support::AttributeData;
 using enum AttributeData::Type;
@@ -146,36 +147,6 @@ constexpr NamedBit kSystemFunctions[] = {
     {"IFNULL", SQL_FN_SYS_IFNULL},
 };
 
-struct ConversionTarget {
-  MinorType type;
-  std::uint32_t bit;
-};
-constexpr ConversionTarget kConversionTargets[] = {
-    {MinorType::TINYINT, SQL_CVT_TINYINT},
-    {MinorType::SMALLINT, SQL_CVT_SMALLINT},
-    {MinorType::INT, SQL_CVT_INTEGER},
-    {MinorType::BIGINT, SQL_CVT_BIGINT},
-    {MinorType::DECIMAL9, SQL_CVT_DECIMAL},
-    {MinorType::DECIMAL18, SQL_CVT_DECIMAL},
-    {MinorType::DECIMAL28SPARSE, SQL_CVT_DECIMAL},
-    {MinorType::DECIMAL38SPARSE, SQL_CVT_DECIMAL},
-    {MinorType::VARDECIMAL, SQL_CVT_DECIMAL},
-    {MinorType::DATE, SQL_CVT_DATE},
-    {MinorType::TIME, SQL_CVT_TIME},
-    {MinorType::TIMESTAMP, SQL_CVT_TIMESTAMP},
-    {MinorType::FLOAT4, SQL_CVT_FLOAT},
-    {MinorType::FLOAT8, SQL_CVT_DOUBLE},
-    {MinorType::BIT, SQL_CVT_BIT},
-    {MinorType::FIXEDCHAR, SQL_CVT_CHAR},
-    {MinorType::FIXED16CHAR, SQL_CVT_WCHAR},
-    {MinorType::FIXEDBINARY, SQL_CVT_BINARY},
-    {MinorType::VARCHAR, SQL_CVT_VARCHAR},
-    {MinorType::VAR16CHAR, SQL_CVT_WVARCHAR},
-    {MinorType::VARBINARY, SQL_CVT_VARBINARY},
-    {MinorType::INTERVALYEAR, SQL_CVT_INTERVAL_YEAR_MONTH},
-    {MinorType::INTERVALDAY, SQL_CVT_INTERVAL_DAY_TIME},
-};
-
 // Each of these functions makes the value of one property. Which, and from what, is said in the table below.
 
 template <auto Text>
@@ -221,13 +192,13 @@ AttributeData GetFunctions(const Drill::Metadata& server) {
   return AttributeData(mask);
 }
 
-template <MinorType Source, std::uint32_t Always = 0>
-AttributeData GetConversions(const Drill::Metadata& server) {
-  std::uint32_t mask = Always;
-  for (const ConversionTarget& target : kConversionTargets) {
-    if (server.isConvertSupported(Source, target.type)) mask |= target.bit;
+// What the server can convert a type to.
+std::uint32_t GetConversions(const Drill::Metadata& server, Drill::MinorType source) {
+  std::uint32_t mask = 0;
+  for (const DrillType& target : GetDrillTypes()) {
+    if (target.convertBit != 0 && server.isConvertSupported(source, target.type)) mask |= target.convertBit;
   }
-  return AttributeData(mask);
+  return mask;
 }
 
 AttributeData GetGroupBy(const Drill::Metadata& server) {
@@ -275,26 +246,6 @@ constexpr ServerProperty kServerProperties[] = {
     {DSI_CONN_COLUMN_ALIAS, GetYesNo<&ServerInfo::columnAliasing>},
     {DSI_CONN_CONCAT_NULL_BEHAVIOR,
      GetCode<&ServerInfo::nullPlusNonNullIsNull, SQL_CB_NULL, SQL_CB_NON_NULL, SQL_CB_NULL>},
-    {DSI_CONN_CONVERT_BIGINT, GetConversions<MinorType::BIGINT>},
-    {DSI_CONN_CONVERT_BINARY, GetConversions<MinorType::FIXEDBINARY>},
-    {DSI_CONN_CONVERT_BIT, GetConversions<MinorType::BIT>},
-    {DSI_CONN_CONVERT_CHAR, GetConversions<MinorType::FIXEDCHAR>},
-    {DSI_CONN_CONVERT_DATE, GetConversions<MinorType::DATE>},
-    {DSI_CONN_CONVERT_DECIMAL, GetConversions<MinorType::DECIMAL9>},
-    {DSI_CONN_CONVERT_DOUBLE, GetConversions<MinorType::FLOAT8>},
-    {DSI_CONN_CONVERT_REAL, GetConversions<MinorType::FLOAT4, SQL_CVT_REAL>},
-    {DSI_CONN_CONVERT_FLOAT, GetConversions<MinorType::FLOAT4>},
-    {DSI_CONN_CONVERT_INTEGER, GetConversions<MinorType::INT>},
-    {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, GetConversions<MinorType::INTERVALYEAR>},
-    {DSI_CONN_CONVERT_INTERVAL_DAY_TIME, GetConversions<MinorType::INTERVALDAY>},
-    {DSI_CONN_CONVERT_SMALLINT, GetConversions<MinorType::SMALLINT>},
-    {DSI_CONN_CONVERT_TIME, GetConversions<MinorType::TIME>},
-    {DSI_CONN_CONVERT_TIMESTAMP, GetConversions<MinorType::TIMESTAMP>},
-    {DSI_CONN_CONVERT_TINYINT, GetConversions<MinorType::TINYINT>},
-    {DSI_CONN_CONVERT_VARBINARY, GetConversions<MinorType::VARBINARY>},
-    {DSI_CONN_CONVERT_VARCHAR, GetConversions<MinorType::VARCHAR>},
-    {DSI_CONN_CONVERT_WCHAR, GetConversions<MinorType::FIXED16CHAR>},
-    {DSI_CONN_CONVERT_WVARCHAR, GetConversions<MinorType::VAR16CHAR>},
     {DSI_CONN_CORRELATION_NAME, GetCode<&ServerInfo::correlationNames, SQL_CN_ANY, SQL_CN_ANY, SQL_CN_NONE,
                                         SQL_CN_DIFFERENT, SQL_CN_ANY>},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, GetYesNo<&ServerInfo::readOnly>},
@@ -340,6 +291,15 @@ constexpr ServerProperty kServerProperties[] = {
     {DSI_CONN_UNION, GetFlags<&ServerInfo::unions>},
 };
 
+void SetConversions(DSIConnection& connection, const Drill::Metadata& server) {
+  for (const DrillType& type : GetDrillTypes()) {
+    if (type.conversions != ConnectionProperty{})
+      connection.SetProperty(type.conversions, AttributeData(GetConversions(server, type.type)));
+  }
+  const std::uint32_t real = GetConversions(server, Drill::MinorType::FLOAT4) | std::uint32_t{SQL_CVT_REAL};
+  connection.SetProperty(DSI_CONN_CONVERT_REAL, AttributeData(real));
+}
+
 void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
   const ServerIdentity& server = client.GetServerIdentity();
   char version[40];
@@ -369,6 +329,7 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
 
   if (client.HasServerMetadataSupport()) {
     SetNameAndVersion(connection, client);
+    SetConversions(connection, *client.GetMetadata());
     for (const ServerProperty& row : kServerProperties)
       connection.SetProperty(row.id, row.get(*client.GetMetadata()));
   } else {

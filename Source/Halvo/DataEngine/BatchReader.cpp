@@ -1,5 +1,8 @@
 #include "Halvo/DataEngine/BatchReader.h"
 
+#include <sql.h>
+#include <sqlext.h>
+
 #include "Halvo/Core/HVException.h"
 #include "Support/Tools/Trace.h"
 
@@ -27,6 +30,14 @@ BatchReader::BatchReader(HVStatement& statement, bool hasWholeTexts)
 void BatchReader::SetColumns(ResultColumns columns) {
   m_columns = std::move(columns);
   m_readers.assign(m_columns->GetColumnCount(), {});
+  for (std::uint16_t i = 0; i < m_readers.size(); ++i) {
+    const DSI::DSIColumn& column = m_columns->GetColumn(i);
+    const DrillType& type = GetDrillType(Drill::MinorType{column.GetMetadata().GetDataSourceType()});
+    const bool isRepeated = column.GetColumnMetadata().nullable == SQL_NULLABLE_UNKNOWN;
+    if (!isRepeated && type.read != ColumnReader::ReadNothing) continue;
+    m_readers[i].function = ColumnReader::ReadNothing;
+    WarnOfUnsupportedColumn(i, isRepeated, type);
+  }
 }
 
 void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
@@ -48,7 +59,12 @@ void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
                     .function = FindReader(field, column.GetMetadata()),
                     .maxLength = m_hasWholeTexts ? SIZE_MAX : column.GetColumnMetadata().columnLength,
                     .displaysInUtc = m_statement.GetSettings().DisplaysInUtc()};
-    if (wasReadable && m_readers[i].ReadsNothing()) WarnOfUnreadableColumn(i, field);
+    if (!wasReadable || !m_readers[i].ReadsNothing()) continue;
+    if (field.dataMode == Drill::DataMode::Repeated) {
+      WarnOfUnsupportedColumn(i, true, GetDrillType(field.minorType));
+    } else {
+      WarnOfChangedColumn(i, field);
+    }
   }
 }
 
@@ -60,19 +76,21 @@ void BatchReader::WarnOfColumnCount(std::size_t count) const {
                                          "create a view and/or resubmit your query.");
 }
 
-void BatchReader::WarnOfUnreadableColumn(std::uint16_t column, const Drill::FieldMetadata& field) const {
-  const DrillType& type = GetDrillType(field.minorType);
-  const std::string name = "Column " + std::to_string(column + 1) + " " + field.name;
-  if (field.dataMode == Drill::DataMode::Repeated || type.function == ColumnReader::ReadNothing) {
-    static constexpr const char* kModes[] = {"OPTIONAL", "REQUIRED", "REPEATED"};
-    PostWarning(m_statement, u"HVUnsupportedDataTypes",
-                name + ": [Data Mode = " + kModes[static_cast<int>(field.dataMode)] +
-                    ", Minor Types = " + std::string(type.name) + "]");
-  } else {
-    PostWarning(m_statement, u"HVSchemaChanged",
-                name + " changed its type to " + std::string(type.name) +
-                    ", so its values are NULL; cast it in the query.");
-  }
+void BatchReader::WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated,
+                                          const DrillType& type) const {
+  static constexpr const char* kModes[] = {"REQUIRED", "OPTIONAL"};
+  const DSI::DSIColumnMetadata& description = m_columns->GetColumn(column).GetColumnMetadata();
+  PostWarning(m_statement, u"HVUnsupportedDataTypes",
+              "Column " + std::to_string(column + 1) + " " + description.name.GetAsUtf8() +
+                  ": [Data Mode = " + (isRepeated ? "REPEATED" : kModes[description.nullable]) +
+                  ", Minor Types = " + std::string(type.name) + "]");
+}
+
+void BatchReader::WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const {
+  PostWarning(m_statement, u"HVSchemaChanged",
+              "Column " + std::to_string(column + 1) + " " + field.name + " changed its type to " +
+                  std::string(GetDrillType(field.minorType).name) +
+                  ", so its values are NULL; cast it in the query.");
 }
 
 void BatchReader::WarnOfCutValue(std::uint16_t column) const {

@@ -4,6 +4,7 @@
 
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/ColumnReader.h"
+#include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/ResultColumns.h"
 
 namespace Kovra::Halvo {
@@ -16,7 +17,8 @@ class BatchReader {
   // `hasWholeTexts`: values that are longer than their column are not cut.
   BatchReader(HVStatement& statement, bool hasWholeTexts);
 
-  void SetColumns(ResultColumns columns);  // of another result
+  // The columns of another result. Warns of those whose values can't be read.
+  void SetColumns(ResultColumns columns);
   void SetBatch(const Drill::RecordBatch& batch);
   void Read(std::size_t row, std::uint16_t column, Support::SqlData& target) const {
     if (!m_readers[column].Read(row, target)) WarnOfCutValue(column);
@@ -24,7 +26,8 @@ class BatchReader {
 
  private:
   void WarnOfColumnCount(std::size_t count) const;
-  void WarnOfUnreadableColumn(std::uint16_t column, const Drill::FieldMetadata& field) const;
+  void WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated, const DrillType& type) const;
+  void WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const;
   void WarnOfCutValue(std::uint16_t column) const;
 
   HVStatement& m_statement;

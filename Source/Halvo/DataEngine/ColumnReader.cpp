@@ -15,33 +15,14 @@
 namespace Kovra::Halvo {
 namespace {
 
-using Drill::MinorType;
 using Support::IntervalField;
 using Support::SqlData;
 using Support::SupportException;
-
-template <std::size_t kSize>
-bool ReadPlain(const ColumnReader& column, std::size_t row, SqlData& target) {
-  std::memcpy(target.GetBuffer(), column.vector->getData() + row * kSize, kSize);
-  return true;
-}
-
-bool ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
-  return target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
-}
-
-// ---- Text and bytes ----
 
 bool Attach(std::string_view value, SqlData& target) {
   static char empty;
   target.AttachBuffer(value.empty() ? &empty : const_cast<char*>(value.data()), value.size());
   return true;
-}
-
-bool ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const std::string_view value = column.vector->getValue(row);
-  Attach(value.substr(0, column.maxLength), target);
-  return value.size() <= column.maxLength;
 }
 
 // The bytes that so many characters of UTF-8 take.
@@ -50,16 +31,6 @@ std::size_t GetLengthInBytes(std::string_view text, std::size_t characters) {
   return std::ranges::find_if(text, [&](char c) { return isFirstByte(c) && characters-- == 0; }) -
          text.begin();
 }
-
-bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const std::string_view value = column.vector->getValue(row);
-  if (value.size() <= column.maxLength) return Attach(value, target);
-  const std::size_t length = GetLengthInBytes(value, column.maxLength);
-  Attach(value.substr(0, length), target);
-  return length == value.size();
-}
-
-// ---- Dates and times ----
 
 constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
@@ -102,6 +73,38 @@ void SetTimestamp(std::int64_t epochMilliseconds, SqlData& target) {
   SetTime(value, timestamp);
 }
 
+// A column counts fractions in the units of its precision.
+void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
+  target.GetValue<Support::TDWDaySecondInterval>().Get<IntervalField::Fraction>() =
+      nanoseconds /
+      static_cast<std::uint32_t>(Support::kPowersOfTen[9 - target.GetMetadata().GetPrecision()]);
+}
+
+}  // namespace
+
+bool ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) {
+  target.SetNull(true);
+  return true;
+}
+
+bool ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
+  return target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
+}
+
+bool ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::string_view value = column.vector->getValue(row);
+  Attach(value.substr(0, column.maxLength), target);
+  return value.size() <= column.maxLength;
+}
+
+bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::string_view value = column.vector->getValue(row);
+  if (value.size() <= column.maxLength) return Attach(value, target);
+  const std::size_t length = GetLengthInBytes(value, column.maxLength);
+  Attach(value.substr(0, length), target);
+  return length == value.size();
+}
+
 bool ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
   SetDate(Drill::DateHolder(GetEpochMilliseconds(column.vector->getValue(row).data())),
           target.GetValue<Support::TDWDate>());
@@ -135,15 +138,6 @@ bool ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& ta
   return true;
 }
 
-// ---- Intervals ----
-
-// A column counts fractions in the units of its precision.
-void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
-  target.GetValue<Support::TDWDaySecondInterval>().Get<IntervalField::Fraction>() =
-      nanoseconds /
-      static_cast<std::uint32_t>(Support::kPowersOfTen[9 - target.GetMetadata().GetPrecision()]);
-}
-
 bool ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   return target.GetValue<Support::TDWYearMonthInterval>().Set(column.vector->getValue(row), true);
 }
@@ -171,71 +165,6 @@ bool ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
       general.isNegative};
   SetFraction(general.Get<Fraction>(), target);
   return true;
-}
-
-// ---- Types ----
-
-constexpr DrillType kTypes[] = {
-    {MinorType::LATE, "LATE", 12, ReadText},
-    {MinorType::MAP, "MAP", 12, ReadText},
-    {MinorType::TINYINT, "TINYINT", -6, ReadPlain<1>},
-    {MinorType::SMALLINT, "SMALLINT", 5, ReadPlain<2>},
-    {MinorType::INT, "INT", 4, ReadPlain<4>},
-    {MinorType::BIGINT, "BIGINT", -5, ReadPlain<8>},
-    {MinorType::DECIMAL9, "DECIMAL9", 3, ReadDecimal},
-    {MinorType::DECIMAL18, "DECIMAL18", 3, ReadDecimal},
-    {MinorType::DECIMAL28SPARSE, "DECIMAL28SPARSE", 3, ReadDecimal},
-    {MinorType::DECIMAL38SPARSE, "DECIMAL38SPARSE", 3, ReadDecimal},
-    {MinorType::MONEY, "MONEY", 3, ReadDecimal},
-    {MinorType::DATE, "DATE", 91, ReadDate},
-    {MinorType::TIME, "TIME", 92, ReadTime},
-    {MinorType::TIMETZ, "TIMETZ", 93, ReadZonedTimestamp},
-    {MinorType::TIMESTAMPTZ, "TIMESTAMPTZ", 93, ReadZonedTimestamp},
-    {MinorType::TIMESTAMP, "TIMESTAMP", 93, ReadTimestamp},
-    {MinorType::INTERVAL, "INTERVAL", 110, ReadGeneralInterval},
-    {MinorType::FLOAT4, "FLOAT4", 7, ReadPlain<4>},
-    {MinorType::FLOAT8, "FLOAT8", 8, ReadPlain<8>},
-    {MinorType::BIT, "BIT", -7, ReadPlain<1>},
-    {MinorType::FIXEDCHAR, "FIXEDCHAR", 1, ReadText},
-    {MinorType::FIXED16CHAR, "FIXED16CHAR", -8, ReadText},
-    {MinorType::FIXEDBINARY, "FIXEDBINARY", -2, ReadBytes},
-    {MinorType::VARCHAR, "VARCHAR", 12, ReadText},
-    {MinorType::VAR16CHAR, "VAR16CHAR", -9, ReadText},
-    {MinorType::VARBINARY, "VARBINARY", -3, ReadBytes},
-    {MinorType::UINT1, "UINT1", -6, ReadPlain<1>},
-    {MinorType::UINT2, "UINT2", 5, ReadPlain<2>},
-    {MinorType::UINT4, "UINT4", 4, ReadPlain<4>},
-    {MinorType::UINT8, "UINT8", -5, ReadPlain<8>},
-    {MinorType::DECIMAL28DENSE, "DECIMAL28DENSE", 3, ReadDecimal},
-    {MinorType::DECIMAL38DENSE, "DECIMAL38DENSE", 3, ReadDecimal},
-    {MinorType::DM_UNKNOWN, "DM_UNKNOWN", 12, ReadText},
-    {MinorType::INTERVALYEAR, "INTERVALYEAR", 107, ReadYearInterval},
-    {MinorType::INTERVALDAY, "INTERVALDAY", 110, ReadDayInterval},
-    {MinorType::LIST, "LIST", 12, ReadText},
-    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", 12, ColumnReader::ReadNothing},
-    {MinorType::UNION, "UNION", 12, ReadText},
-    {MinorType::VARDECIMAL, "VARDECIMAL", 3, ReadDecimal},
-};
-constexpr DrillType kUnknownType = {MinorType::DM_UNKNOWN, "unknown", 12, ColumnReader::ReadNothing};
-
-}  // namespace
-
-bool ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) {
-  target.SetNull(true);
-  return true;
-}
-
-const DrillType& GetDrillType(MinorType type) {
-  const DrillType* found = std::ranges::find(kTypes, type, &DrillType::type);
-  return found == std::end(kTypes) ? kUnknownType : *found;
-}
-
-ColumnReader::Function FindReader(const Drill::FieldMetadata& field, const Support::SqlTypeMetadata& column) {
-  const DrillType& type = GetDrillType(field.minorType);
-  const bool fits = column.IsCharacterData() ? type.function == ReadText
-                    : column.IsBinaryType()  ? type.function == ReadBytes
-                                             : type.sqlType == column.GetConciseType();
-  return fits && field.dataMode != Drill::DataMode::Repeated ? type.function : ColumnReader::ReadNothing;
 }
 
 }  // namespace Kovra::Halvo

@@ -2,9 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string_view>
+#include <cstring>
 
-#include "DSI/DSIColumn.h"
 #include "DrillClient/DrillClient.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
@@ -13,10 +12,10 @@ namespace Kovra::Halvo {
 // Reads the values of one column of a batch. What depends on the column's type is decided when the batch
 // comes, not for each value.
 struct ColumnReader {
-  using Function = bool (*)(const ColumnReader&, std::size_t row, Support::SqlData& target);
+  using Function = bool(const ColumnReader&, std::size_t row, Support::SqlData& target);
 
   const Drill::ValueVector* vector = nullptr;
-  Function function = nullptr;
+  Function* function = nullptr;
   std::size_t maxLength = SIZE_MAX;  // of a text in characters, of binary data in bytes
   bool displaysInUtc = false;
 
@@ -32,18 +31,13 @@ struct ColumnReader {
   bool ReadsNothing() const { return function == ReadNothing; }
 };
 
-// How the driver shows a type of Drill.
-struct DrillType {
-  Drill::MinorType type;
-  std::string_view name;
-  std::int16_t sqlType;  // ODBC's code
-  ColumnReader::Function function;
-};
-
-// For types that the driver doesn't know it is one that reads nothing.
-const DrillType& GetDrillType(Drill::MinorType type);
-
-// The function that reads such a field as a value of that column.
-ColumnReader::Function FindReader(const Drill::FieldMetadata& field, const Support::SqlTypeMetadata& column);
+// How the values of Drill's types are read.
+ColumnReader::Function ReadText, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
+    ReadZonedTimestamp, ReadYearInterval, ReadDayInterval, ReadGeneralInterval;
+template <std::size_t kSize>
+bool ReadPlain(const ColumnReader& column, std::size_t row, Support::SqlData& target) {
+  std::memcpy(target.GetBuffer(), column.vector->getData() + row * kSize, kSize);
+  return true;
+}
 
 }  // namespace Kovra::Halvo

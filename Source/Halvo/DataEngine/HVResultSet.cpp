@@ -16,7 +16,12 @@ HVResultSet::~HVResultSet() { HVResultSet::CloseCursor(); }
 
 void HVResultSet::SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement) {
   m_preparedStatement = std::move(statement);
-  m_columns = DescribeColumns(*m_preparedStatement, nullptr, m_statement.GetSettings());
+  SetColumns(DescribeColumns(*m_preparedStatement, nullptr, m_statement.GetSettings()));
+}
+
+void HVResultSet::SetColumns(ResultColumns columns) {
+  m_columns = std::move(columns);
+  if (m_columns) m_reader.SetColumns(m_columns);
 }
 
 void HVResultSet::LearnColumns(const kovra_wstring& probe) {
@@ -45,15 +50,15 @@ void HVResultSet::Run(Send send) {
   }
   // The first batches may be empty, and their columns of another type than those of the rows.
   const HVConnectionSettings& settings = m_statement.GetSettings();
-  while (GetNextRecordBatch()) {
+  ResultColumns columns = m_columns;
+  while (m_rowCount == 0 && GetNextRecordBatch()) {
     if (m_batch->getNumFields() == 0) continue;
-    m_columns = m_preparedStatement ? DescribeColumns(*m_preparedStatement, m_batch.get(), settings)
-                                    : DescribeColumns(*m_batch, settings);
-    if (m_batch->getNumRecords() == 0) continue;
-    m_reader.SetColumns(m_columns);
-    return StartBatch();
+    columns = m_preparedStatement ? DescribeColumns(*m_preparedStatement, m_batch.get(), settings)
+                                  : DescribeColumns(*m_batch, settings);
+    m_rowCount = m_batch->getNumRecords();
   }
-  if (!m_columns) m_columns = std::make_shared<const DSI::DSIResultSetColumns>();
+  SetColumns(columns ? std::move(columns) : std::make_shared<const DSI::DSIResultSetColumns>());
+  if (m_rowCount > 0) StartBatch();
 }
 
 bool HVResultSet::Update(Drill::QueryHandle query, RecordBatchPtr batch,

@@ -21,7 +21,7 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   const Support::kovra_wstring& GetSql() const { return m_sql; }
 
   // What is known of the columns before the query runs. Without any of these, nothing.
-  void SetColumns(ResultColumns columns) { m_columns = std::move(columns); }
+  void SetColumns(ResultColumns columns);
   void SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement);
   void LearnColumns(const Support::kovra_wstring& probe);  // a query with the same columns, to run right now
 

@@ -1,9 +1,12 @@
 #include "Halvo/DataEngine/ResultColumns.h"
 
+#include <sql.h>
+#include <sqlext.h>
+
 #include <algorithm>
 #include <span>
 
-#include "Halvo/DataEngine/ColumnReader.h"
+#include "Halvo/DataEngine/DrillTypes.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
 namespace Kovra::Halvo {
@@ -15,53 +18,6 @@ using Drill::MinorType;
 using Drill::PreparedColumn;
 using Support::SqlTypeMetadata;
 
-// Drill's SQL names of types. The first name of a date, time or interval is the one that applications see.
-struct SqlTypeName {
-  std::string_view name;
-  std::int16_t sqlType;
-  bool isOpen = false;  // only the rows tell what it is
-};
-
-constexpr SqlTypeName kSqlTypeNames[] = {
-    {"BOOLEAN", -7},
-    {"TINYINT", -6},
-    {"SMALLINT", 5},
-    {"INTEGER", 4},
-    {"BIGINT", -5},
-    {"FLOAT", 7},
-    {"DOUBLE", 8},
-    {"DECIMAL", 3},
-    {"CHARACTER VARYING", 12},
-    {"CHARACTER", 1},
-    {"NATIONAL CHARACTER VARYING", -9},
-    {"NATIONAL CHARACTER", -8},
-    {"BINARY VARYING", -3},
-    {"BINARY", -2},
-    {"DATE", 91},
-    {"TIME", 92},
-    {"TIMESTAMP", 93},
-    {"TIME WITH TIME ZONE", 93},
-    {"TIMESTAMP WITH TIME ZONE", 93},
-    {"INTERVAL YEAR TO MONTH", 107},
-    {"INTERVAL DAY TO SECOND", 110},
-    {"INTERVAL", 110},
-    {"ANY", 12, true},
-    {"ARRAY", 12, true},
-    {"MAP", 12, true},
-    {"NULL", 12, true},
-    {"UNION", 12, true},
-};
-
-const SqlTypeName* FindSqlTypeName(std::string_view name) {
-  const SqlTypeName* found = std::ranges::find(kSqlTypeNames, name, &SqlTypeName::name);
-  return found == std::end(kSqlTypeNames) ? nullptr : found;
-}
-
-bool IsUnsigned(MinorType type) {
-  return type == MinorType::UINT1 || type == MinorType::UINT2 || type == MinorType::UINT4 ||
-         type == MinorType::UINT8;
-}
-
 std::size_t GetColumnLength(const FieldMetadata& field, const HVConnectionSettings& settings) {
   static constexpr std::size_t kDefaultLength = 65536;
   if (settings.stringColumnLength > 0) return settings.stringColumnLength;
@@ -72,22 +28,24 @@ std::int16_t ToInt16(std::int32_t value) {
   return static_cast<std::int16_t>(std::clamp<std::int32_t>(value, 0, INT16_MAX));
 }
 
-// The type that the server promised; 0 if only the rows will tell.
-std::int16_t GetPromisedType(const PreparedColumn& column) {
-  const SqlTypeName* name = FindSqlTypeName(column.dataType);
-  return name && !name->isOpen ? name->sqlType : 0;
+// The type that the server promised; null if only the rows will tell.
+const DrillType* FindPromisedType(const PreparedColumn& column) {
+  const DrillType* type = FindDrillType(column.dataType);
+  return type && !type->isOpen ? type : nullptr;
 }
 
 std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const PreparedColumn* prepared) {
-  const std::int16_t promised = prepared ? GetPromisedType(*prepared) : 0;
-  const std::int16_t code = promised ? promised : GetDrillType(field.minorType).sqlType;
-  const bool isUnsigned = promised ? !prepared->isSigned : IsUnsigned(field.minorType);
+  const DrillType* promised = prepared ? FindPromisedType(*prepared) : nullptr;
+  const DrillType& drillType = promised ? *promised : GetDrillType(field.minorType);
+  const std::int16_t code = drillType.sqlType;
+  // Of the smallest type servers don't say that it is signed.
+  const bool isUnsigned = promised && code != SQL_TINYINT ? !prepared->isSigned : drillType.isUnsigned;
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
   type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 
   if (type->IsDatetimeType() || type->IsIntervalType()) {
-    const std::string_view shown = std::ranges::find(kSqlTypeNames, code, &SqlTypeName::sqlType)->name;
-    type->SetTypeName(Support::Utf8ToWString(shown));
+    const DrillType& shown = *std::ranges::find(GetDrillTypes(), code, &DrillType::sqlType);
+    type->SetTypeName(Support::Utf8ToWString(shown.sqlName));
     type->SetLocalTypeName(type->GetTypeName());
   }
   if (type->IsTimeOrTimestampType()) type->SetPrecision(3);
@@ -100,6 +58,30 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
     type->SetScale(ToInt16(field.scale));
   }
   return type;
+}
+
+std::int16_t GetSearchable(Drill::Searchability code) {
+  switch (code) {
+    case Drill::Searchability::OnlyLike:
+      return SQL_PRED_CHAR;
+    case Drill::Searchability::AllButLike:
+      return SQL_PRED_BASIC;
+    case Drill::Searchability::All:
+      return SQL_PRED_SEARCHABLE;
+    default:
+      return SQL_PRED_NONE;
+  }
+}
+
+std::int16_t GetUpdatable(Drill::Updatability code) {
+  switch (code) {
+    case Drill::Updatability::ReadOnly:
+      return SQL_ATTR_READONLY;
+    case Drill::Updatability::Writable:
+      return SQL_ATTR_WRITE;
+    default:
+      return SQL_ATTR_READWRITE_UNKNOWN;
+  }
 }
 
 // `prepared` is null when the server made no promises. `field` has what it left open.
@@ -123,9 +105,8 @@ DSI::DSIColumn DescribeColumn(const FieldMetadata& field, const PreparedColumn* 
     column.tableName = Support::Utf8ToWString(prepared->tableName);
     column.nullable = prepared->isNullable;
     column.isCaseSensitive = prepared->isCaseSensitive;
-    // ODBC counts the same values from 0.
-    column.searchable = static_cast<std::int16_t>(static_cast<std::int32_t>(prepared->searchability) - 1);
-    column.updatable = static_cast<std::int16_t>(static_cast<std::int32_t>(prepared->updatability) - 1);
+    column.searchable = GetSearchable(prepared->searchability);
+    column.updatable = GetUpdatable(prepared->updatability);
   }
   return {std::move(type), std::move(column)};
 }
@@ -182,8 +163,13 @@ ResultColumns DescribeColumns(const Drill::PreparedStatement& statement, const D
   auto columns = std::make_shared<DSI::DSIResultSetColumns>();
   for (std::size_t i = 0; i < statement.columns.size(); ++i) {
     const PreparedColumn& column = statement.columns[i];
-    const bool hasField = GetPromisedType(column) == 0 && batch && i < batch->getNumFields();
-    columns->AddColumn(DescribeColumn(hasField ? batch->getFieldMetadata(i) : column, &column, settings));
+    FieldMetadata field = column;
+    if (!FindPromisedType(column) && batch && i < batch->getNumFields()) {
+      field = batch->getFieldMetadata(i);
+    } else if (!FindDrillType(column.dataType)) {
+      field.minorType = kUnknownMinorType;
+    }
+    columns->AddColumn(DescribeColumn(field, &column, settings));
   }
   return columns;
 }
@@ -197,11 +183,6 @@ ResultColumns DescribeColumns(StatementKind kind, const HVConnectionSettings& se
     columns->AddColumn(DescribeColumn({name, type, mode}, nullptr, settings));
   }
   return columns;
-}
-
-std::int16_t MapStringToSQLType(std::string_view name) {
-  const SqlTypeName* found = FindSqlTypeName(name);
-  return found ? found->sqlType : 0;
 }
 
 }  // namespace Kovra::Halvo

@@ -19,7 +19,4 @@ ResultColumns DescribeColumns(const Drill::PreparedStatement& statement, const D
 // Of statements that always answer in the same form; null for others.
 ResultColumns DescribeColumns(StatementKind kind, const HVConnectionSettings& settings);
 
-// ODBC's code for a type by Drill's SQL name for it, such as CHARACTER VARYING; 0 for others.
-std::int16_t MapStringToSQLType(std::string_view name);
-
 }  // namespace Kovra::Halvo
