@@ -71,6 +71,9 @@ _MESSAGES = {
                   "43 sql_keywords string*, 44 string_functions string*, 45 subqueries int32*,"
                   "46 system_functions string*, 47 table_term string, 48 transactions bool, 49 unions int32*,"
                   "50 current_schema string",
+    "Endpoint": "1 address string, 2 user_port int32, 3 control_port int32, 4 data_port int32, 6 version string,"
+                "7 state int32, 8 http_port int32",
+    "ServiceInstance": "1 id string, 2 time int64, 3 endpoint Endpoint",
     "ServerMetaAnswer": "1 status int32, 2 meta ServerMeta, 3 error Error",
 }
 
