@@ -56,6 +56,27 @@ class ServerProcess {
   FILE* m_output = nullptr;
 };
 
+// A Drill server over the sample data. Tests/DrillServer/DrillServer.py has the options.
+class DrillServer {
+ public:
+  explicit DrillServer(std::vector<std::string> options = {},
+                       const std::string& dataFolder = BUILD_FOLDER "/lib/SampleData")
+      : m_process(GetCommand(std::move(options), dataFolder)), port(m_process.ReadLine()) {}
+
+ private:
+  static std::vector<std::string> GetCommand(std::vector<std::string> options,
+                                             const std::string& dataFolder) {
+    options.insert(options.begin(), PROJECT_FOLDER "/Tests/DrillServer/DrillServer.py");
+    options.push_back(dataFolder);
+    return options;
+  }
+
+  ServerProcess m_process;
+
+ public:
+  const std::string port;
+};
+
 // Kerberos, with the user "ada" and some services ("drill/localhost"). The environment leads to it from now
 // on.
 class KerberosServer {

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <string>
 
+#include "ServerProcess.h"
 #include "TemporaryFolder.h"
 
 namespace Kovra {
@@ -11,6 +15,9 @@ namespace Kovra {
 // An ODBC configuration with the drivers of this build and the data source "Drill Sample", which gets a copy
 // of the sample data and an empty schema "work". There is one for the whole program, from before its first
 // call: the driver manager reads the files once and keeps what it read for some 20 seconds.
+//
+// With OVER_NETWORK in the environment a Drill server answers instead of the embedded databases: that of the
+// tests, with the same data, or the one that DRILL_SERVER names as "host:port", with whatever it has.
 class PrivateConfiguration {
  public:
   PrivateConfiguration() {
@@ -22,11 +29,41 @@ class PrivateConfiguration {
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", PROJECT_FOLDER "/Resources/odbc.ini", 1);
     setenv("DRILL_CLIENT_DATA", m_folder.GetPath("data").c_str(), 1);
+    if (std::getenv("OVER_NETWORK")) ReachServer();
   }
 
+  bool HasSampleData() const { return m_hasSampleData; }
+
  private:
+  void ReachServer() {
+    std::string address;
+    if (const char* given = std::getenv("DRILL_SERVER")) {
+      address = given;
+      m_hasSampleData = false;
+    } else {
+      m_server = std::make_unique<DrillServer>(std::vector<std::string>{}, m_folder.GetPath("data"));
+      address = "127.0.0.1:" + m_server->port;
+    }
+    const std::size_t colon = address.rfind(':');
+    m_folder.Write("odbc.ini",
+                   "[Drill Sample]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=" +
+                       address.substr(0, colon) + "\nPort=" + address.substr(colon + 1) +
+                       "\nAuthenticationType=No Authentication\nIgnoreTransactions=1\n");
+    setenv("ODBCINI", m_folder.GetPath("odbc.ini").c_str(), 1);
+  }
+
   TemporaryFolder m_folder;
+  std::unique_ptr<DrillServer> m_server;
+  bool m_hasSampleData = true;
 };
 inline const PrivateConfiguration kConfiguration;
+
+// Tests that need tables of their own, or a server that does what they tell it.
+class SampleData : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!kConfiguration.HasSampleData()) GTEST_SKIP() << "This server lacks the sample data.";
+  }
+};
 
 }  // namespace Kovra

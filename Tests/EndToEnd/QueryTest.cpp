@@ -12,13 +12,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Numbers from 1 to `count`, each with a text of as many characters as it has digits.
+// Numbers from 1 to `count`, each with a text of as many characters as it has digits. Any Drill server has
+// this table, with more than a thousand rows.
 std::string Numbers(int count) {
-  return "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t WHERE n < " + std::to_string(count) +
-         ") SELECT n, CAST(n AS VARCHAR) AS s FROM t";
+  std::string ids = "SELECT employee_id FROM cp.`employee.json`";
+  ids += " UNION ALL " + ids + " UNION ALL " + ids;
+  return "SELECT n, CAST(n AS VARCHAR) AS s FROM (SELECT ROW_NUMBER() OVER (ORDER BY employee_id) AS n FROM "
+         "(" +
+         ids + ") AS ids) AS numbers WHERE n <= " + std::to_string(count);
 }
 
-TEST(Query, EveryTypeArrivesAsText) {
+TEST_F(SampleData, EveryTypeArrivesAsText) {
   Application application;
   ASSERT_EQ(application.Execute("SELECT * FROM sample.types ORDER BY id"), SQL_SUCCESS)
       << application.GetError();
@@ -128,11 +132,13 @@ TEST(Query, ATextReadInPiecesIsWhole) {
 
 TEST(Query, TellsWhatIsWrongWithAStatement) {
   Application application;
-  ASSERT_EQ(application.Execute("SELECT missing FROM sample.types"), SQL_ERROR);
+  ASSERT_EQ(application.Execute("SELECT missing() FROM cp.`employee.json`"), SQL_ERROR);
   EXPECT_EQ(application.GetError().substr(0, 5), "HY000");
   EXPECT_NE(application.GetError().find("missing"), std::string::npos) << application.GetError();
   EXPECT_EQ(application.Ask("SELECT 42"), "42");
+}
 
+TEST_F(SampleData, ALostConnectionEndsTheRows) {
   Application lost("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=10;failAfterBatches=2}");
   ASSERT_EQ(lost.Execute(Numbers(1000)), SQL_SUCCESS) << lost.GetError();
   int rows = 0;
@@ -166,15 +172,17 @@ TEST(Query, APreparedStatementCanBeDescribedAndExecutedAgain) {
 
 TEST(Query, AnEmptyResultHasColumnsAndNoRows) {
   Application application;
-  ASSERT_EQ(application.Execute("SELECT * FROM sample.types WHERE id > 100"), SQL_SUCCESS)
+  ASSERT_EQ(
+      application.Execute("SELECT employee_id, full_name FROM cp.`employee.json` WHERE employee_id < 0"),
+      SQL_SUCCESS)
       << application.GetError();
   SQLSMALLINT columns = 0;
   EXPECT_EQ(SQLNumResultCols(application.statement, &columns), SQL_SUCCESS);
-  EXPECT_EQ(columns, 20);
+  EXPECT_EQ(columns, 2);
   EXPECT_EQ(SQLFetch(application.statement), SQL_NO_DATA);
 }
 
-TEST(Query, AChangeHappensOnce) {
+TEST_F(SampleData, AChangeHappensOnce) {
   Application application;
   for (const char* sql : {"DROP TABLE IF EXISTS work.t", "CREATE TABLE work.t(n INTEGER)"}) {
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute(sql))) << application.GetError();
@@ -192,12 +200,16 @@ TEST(Query, AChangeHappensOnce) {
 }
 
 TEST(Query, CanBeCancelledFromAnotherThread) {
-  const std::string endless = "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t) SELECT ";
+  std::string endless = " FROM cp.`employee.json` AS a";
+  for (const char* table : {" AS b", " AS c", " AS d"})
+    endless += std::string(" JOIN cp.`employee.json`") + table + " ON MOD(a.employee_id, 1) = MOD(" +
+               table[4] + ".employee_id, 1)";
   // A row takes its time, so that the request comes while the driver waits for one and not between two calls.
   Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
   for (const char* moment : {"preparing", "executing", "fetching"}) {
     SCOPED_TRACE(moment);
-    const std::string query = endless + (moment == std::string("fetching") ? "n FROM t" : "COUNT(*) FROM t");
+    const std::string query =
+        (moment == std::string("fetching") ? "SELECT a.employee_id" : "SELECT COUNT(*)") + endless;
     std::thread canceller([&] {
       std::this_thread::sleep_for(200ms);
       SQLCancel(application.statement);
