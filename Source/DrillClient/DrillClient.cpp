@@ -4,8 +4,8 @@
 #include <exception>
 #include <system_error>
 
+#include "DrillClient/Engine.h"
 #include "DrillClient/Log.h"
-#include "DrillClient/Query.h"
 #include "DrillClient/Session.h"
 
 namespace Drill {
@@ -27,6 +27,19 @@ class WithoutSignals {
   sigset_t m_before;
 };
 
+// Starts a request that one object answers.
+template <class Answer, class Serve, class Listener>
+status_t Ask(Session& session, Serve serve, Listener listener, void* context, QueryHandle* handle) {
+  const auto answer = [serve](Request& request, Backend& backend) {
+    request.answer = std::make_shared<Answer>(serve(backend, request.stop));
+    return true;
+  };
+  const auto report = [listener](Request& request, const DrillClientError* error) {
+    listener(request.context, static_cast<const Answer*>(request.answer.get()), error);
+  };
+  return session.start(context, handle, answer, report);
+}
+
 }  // namespace
 
 void DrillClientConfig::setQueryTimeout(std::int32_t seconds) { g_queryTimeout = seconds; }
@@ -43,22 +56,30 @@ Request::~Request() {
   if (thread.joinable()) thread.join();
 }
 
-void Session::setEngine(std::shared_ptr<Engine> engine) {
+void Session::connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout) {
   const std::lock_guard lock(m_mutex);
-  m_engine = std::move(engine);
-  if (m_engine) return;
-  for (const auto& request : m_requests) request.second->stop.cancel();
+  m_backend = std::move(backend);
+  m_queryTimeout = queryTimeout;
 }
 
-std::shared_ptr<Engine> Session::getEngine() {
+void Session::close() {
+  std::shared_ptr<Backend> backend;
+  {
+    const std::lock_guard lock(m_mutex);
+    backend.swap(m_backend);
+    for (const auto& request : m_requests) request.second->stop.cancel();
+  }
+  if (backend) backend->close();
+}
+
+std::shared_ptr<Backend> Session::getBackend() {
   const std::lock_guard lock(m_mutex);
-  return m_engine;
+  return m_backend;
 }
 
 status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
-  const std::shared_ptr<Engine> engine = getEngine();
-  auto owned = std::make_unique<Request>(
-      context, engine ? engine->getOptions().queryTimeout : std::chrono::seconds(0));
+  const std::shared_ptr<Backend> backend = getBackend();
+  auto owned = std::make_unique<Request>(context, m_queryTimeout);
   Request& request = *owned;
   const auto finish = [&request, report = std::move(report)] {
     if (request.error) {
@@ -67,11 +88,10 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
     }
     report(request, request.error ? &*request.error : nullptr);
   };
-  const auto work = [&request, finish, serve = std::move(serve), engine] {
+  const auto work = [&request, finish, serve = std::move(serve), backend] {
     try {
-      if (!engine) throw DrillClientError{QRY_COMM_ERROR, "[30001] There is no connection."};
-      const auto connection = engine->connect(request.stop);
-      if (!serve(request, *engine, *connection)) return;
+      if (!backend) throw DrillClientError{QRY_COMM_ERROR, "[30001] There is no connection."};
+      if (!serve(request, *backend)) return;
     } catch (const DrillClientError& error) {
       request.error = error;
     } catch (const std::bad_alloc& error) {
@@ -115,9 +135,8 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
   close();
   ConnectionFailure failure{ConnectionStatus::Success, ""};
   try {
-    Options options = ReadOptions(address, properties);
-    options.queryTimeout = std::chrono::seconds(g_queryTimeout);
-    m_session->setEngine(std::make_shared<Engine>(std::move(options)));
+    m_session->connect(std::make_shared<Engine>(ReadOptions(address, properties)),
+                       std::chrono::seconds(g_queryTimeout));
   } catch (const ConnectionFailure& thrown) {
     failure = thrown;
   } catch (const DrillClientError& error) {
@@ -131,27 +150,23 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
 }
 
 const std::string& DrillClient::getError() const { return m_session->connectError; }
-void DrillClient::close() { m_session->setEngine(nullptr); }
+bool DrillClient::isConnected() const {
+  const std::shared_ptr<Backend> backend = m_session->getBackend();
+  return backend && backend->isConnected();
+}
+void DrillClient::close() { m_session->close(); }
 
 status_t DrillClient::submitQuery(QueryType, const std::string& sql, QueryResultsListener listener,
                                   void* context, QueryHandle* handle) {
-  return executeQuery({sql, {}}, listener, context, handle);
+  return executeQuery({sql, {}, {}}, listener, context, handle);
 }
 
 status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResultsListener listener,
                                    void* context, QueryHandle* handle) {
-  const auto serve = [statement, listener](Request& request, Engine& engine, Connection& connection) {
+  const auto serve = [statement, listener](Request& request, Backend& backend) {
     Log(LogLevel::Debug, "Query: ", statement.sql);
-    const Options& options = engine.getOptions();
-    Query query(engine, connection, statement.sql, options.rowsPerBatch);
-    query.useTypes(statement.columns);
-    for (std::size_t batches = 0;; ++batches) {
-      if (batches == options.failAfterBatches)
-        throw DrillClientError{QRY_COMM_ERROR,
-                               "[30014] The user property failAfterBatches asks for this failure."};
-      std::unique_ptr<RecordBatch> batch = query.next();
-      if (!batch) break;
-      request.stop.sleep(options.delay);
+    const std::unique_ptr<Rows> rows = backend.execute(statement, request.stop);
+    while (std::unique_ptr<RecordBatch> batch = rows->next()) {
       if (listener(&request, batch.release(), nullptr) != QRY_SUCCESS) {
         request.status = QRY_CANCELED;
         return false;
@@ -170,18 +185,11 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
 
 status_t DrillClient::prepareQuery(const std::string& sql, PreparedStatementListener listener, void* context,
                                    QueryHandle* handle) {
-  const auto serve = [sql](Request& request, Engine& engine, Connection& connection) {
+  const auto serve = [sql](Backend& backend, const StopSignal& stop) {
     Log(LogLevel::Debug, "Prepare: ", sql);
-    request.stop.sleep(engine.getOptions().delay);
-    Query query(engine, connection, sql, engine.getOptions().rowsPerBatch, Query::Columns);
-    query.next();
-    request.answer = std::make_shared<PreparedStatement>(PreparedStatement{sql, query.describeColumns()});
-    return true;
+    return backend.prepare(sql, stop);
   };
-  const auto report = [listener](Request& request, const DrillClientError* error) {
-    listener(request.context, static_cast<const PreparedStatement*>(request.answer.get()), error);
-  };
-  return m_session->start(context, handle, serve, report);
+  return Ask<PreparedStatement>(*m_session, serve, listener, context, handle);
 }
 
 void DrillClient::cancelQuery(QueryHandle handle) {
@@ -195,6 +203,58 @@ status_t DrillClient::getQueryStatus(QueryHandle handle) {
 }
 void* DrillClient::getApplicationContext(QueryHandle handle) {
   return handle == nullptr ? nullptr : handle->context;
+}
+
+Metadata* DrillClient::getMetadata() {
+  std::shared_ptr<Backend> backend = m_session->getBackend();
+  return backend ? new Metadata(*m_session, std::move(backend)) : nullptr;
+}
+void DrillClient::freeMetadata(Metadata* metadata) { delete metadata; }
+
+const ServerInfo& Metadata::getServerInfo() const { return m_backend->getServerInfo(); }
+bool Metadata::isConvertSupported(MinorType from, MinorType to) const {
+  return m_backend->isConvertSupported(from, to);
+}
+
+status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta::CatalogMetadata> listener,
+                               void* context, QueryHandle* handle) {
+  const auto list = [names = NamePatterns{pattern}](Backend& backend, const StopSignal& stop) {
+    return backend.listCatalogs(names, stop);
+  };
+  return Ask<std::vector<meta::CatalogMetadata>>(m_session, list, listener, context, handle);
+}
+
+status_t Metadata::getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
+                              MetadataListener<meta::SchemaMetadata> listener, void* context,
+                              QueryHandle* handle) {
+  const auto list = [names = NamePatterns{catalogPattern, schemaPattern}](Backend& backend,
+                                                                          const StopSignal& stop) {
+    return backend.listSchemas(names, stop);
+  };
+  return Ask<std::vector<meta::SchemaMetadata>>(m_session, list, listener, context, handle);
+}
+
+status_t Metadata::getTables(const std::string& catalogPattern, const std::string& schemaPattern,
+                             const std::string& tablePattern, const std::vector<std::string>* tableTypes,
+                             MetadataListener<meta::TableMetadata> listener, void* context,
+                             QueryHandle* handle) {
+  const auto list = [names = NamePatterns{catalogPattern, schemaPattern, tablePattern},
+                     types = tableTypes ? Backend::TableTypes(*tableTypes) : std::nullopt](
+                        Backend& backend, const StopSignal& stop) {
+    return backend.listTables(names, types, stop);
+  };
+  return Ask<std::vector<meta::TableMetadata>>(m_session, list, listener, context, handle);
+}
+
+status_t Metadata::getColumns(const std::string& catalogPattern, const std::string& schemaPattern,
+                              const std::string& tablePattern, const std::string& columnPattern,
+                              MetadataListener<meta::ColumnMetadata> listener, void* context,
+                              QueryHandle* handle) {
+  const auto list = [names = NamePatterns{catalogPattern, schemaPattern, tablePattern, columnPattern}](
+                        Backend& backend, const StopSignal& stop) {
+    return backend.listColumns(names, stop);
+  };
+  return Ask<std::vector<meta::ColumnMetadata>>(m_session, list, listener, context, handle);
 }
 
 }  // namespace Drill

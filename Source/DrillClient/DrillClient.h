@@ -288,6 +288,7 @@ struct PreparedColumn : FieldMetadata {
 struct PreparedStatement {
   std::string sql;
   std::vector<PreparedColumn> columns;
+  std::string serverHandle;  ///< by which the server knows it; empty if it wasn't prepared by one
 };
 
 /// Receives a result: at least one batch with fields, also when there are no rows, then one last call without
@@ -377,6 +378,7 @@ struct ServerInfo {
   std::uint32_t dateTimeLiterals = 0, outerJoins = 0, unions = 0;
 };
 
+class Backend;
 class Session;
 
 // What the library exports, though it is built with hidden symbols.
@@ -387,7 +389,7 @@ class DrillClient;
 /// Answers questions about the server. Patterns are those of LIKE with the escape character "\".
 class Metadata {
  public:
-  const ServerInfo& getServerInfo() const { return m_info; }
+  const ServerInfo& getServerInfo() const;
   bool isConvertSupported(MinorType from, MinorType to) const;
 
   status_t getCatalogs(const std::string& pattern, MetadataListener<meta::CatalogMetadata> listener,
@@ -404,10 +406,11 @@ class Metadata {
 
  private:
   friend class DrillClient;
-  Metadata(Session& session, ServerInfo info) : m_session(session), m_info(std::move(info)) {}
+  Metadata(Session& session, std::shared_ptr<const Backend> backend)
+      : m_session(session), m_backend(std::move(backend)) {}
 
   Session& m_session;
-  ServerInfo m_info;
+  std::shared_ptr<const Backend> m_backend;
 };
 
 // ---- Client ----
@@ -461,6 +464,8 @@ class DrillClient {
   /// Address: "local=host:port", or "zk=quorum/root/id" for a cluster that ZooKeeper knows.
   ConnectionStatus connect(const std::string& address, const DrillUserProperties& properties);
   const std::string& getError() const;  ///< why connect failed
+  /// False also when the server has gone since.
+  bool isConnected() const;
   void close();
 
   status_t submitQuery(QueryType type, const std::string& sql, QueryResultsListener listener, void* context,

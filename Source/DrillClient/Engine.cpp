@@ -55,24 +55,6 @@ void bind(const Statement& statement, const Parameters& parameters) {
 
 }  // namespace
 
-bool StopSignal::isSet() const {
-  return m_cancelled || (m_timeout.count() > 0 && std::chrono::steady_clock::now() - m_start >= m_timeout);
-}
-
-void StopSignal::check() const {
-  if (m_cancelled) throw DrillClientError{QRY_CANCELED, "The query was cancelled."};
-  if (isSet())
-    throw DrillClientError{QRY_TIMEOUT,
-                           "No rows came within " + std::to_string(m_timeout.count()) + " seconds."};
-}
-
-void StopSignal::sleep(std::chrono::milliseconds duration) const {
-  const auto end = std::chrono::steady_clock::now() + duration;
-  while (std::chrono::steady_clock::now() < end && !isSet())
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  check();
-}
-
 void CloseEngineObject::operator()(sqlite3* database) const { sqlite3_close(database); }
 void CloseEngineObject::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
@@ -278,7 +260,7 @@ void Connection::fillColumns() {
   }
 }
 
-Engine::Engine(Options options) : m_options(std::move(options)) {
+Engine::Engine(Options options) : m_options(std::move(options)), m_info(DescribeEngine(m_options)) {
   const std::filesystem::path& folder = m_options.dataFolder;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -11,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "DrillClient/Backend.h"
 #include "DrillClient/Options.h"
 #include "DrillClient/SqlText.h"
 
@@ -18,23 +17,6 @@ struct sqlite3;
 struct sqlite3_stmt;
 
 namespace Drill {
-
-/// Tells a request to end: because it was cancelled, or because its next rows take too long.
-class StopSignal {
- public:
-  explicit StopSignal(std::chrono::seconds timeout) : m_timeout(timeout) { restart(); }
-
-  void cancel() { m_cancelled = true; }
-  void restart() { m_start = std::chrono::steady_clock::now(); }  ///< the wait for the next rows begins
-  bool isSet() const;
-  void check() const;  ///< throws what a request ends with that has to end
-  void sleep(std::chrono::milliseconds duration) const;
-
- private:
-  std::atomic<bool> m_cancelled = false;
-  std::chrono::seconds m_timeout;
-  std::chrono::steady_clock::time_point m_start;
-};
 
 struct CloseEngineObject {
   void operator()(sqlite3* database) const;
@@ -85,8 +67,11 @@ class Connection {
   const char* m_refusal = nullptr;  // why the authorizer refused a statement
 };
 
+/// What the embedded databases say of themselves.
+ServerInfo DescribeEngine(const Options& options);
+
 /// A data folder, in which each NAME.db is the schema NAME. Any thread may use it.
-class Engine : public std::enable_shared_from_this<Engine> {
+class Engine : public Backend, public std::enable_shared_from_this<Engine> {
  public:
   /// Throws a DrillClientError when the folder can't serve.
   explicit Engine(Options options);
@@ -99,8 +84,20 @@ class Engine : public std::enable_shared_from_this<Engine> {
   /// A connection for one request. It comes back by itself, to serve the next.
   std::shared_ptr<Connection> connect(const StopSignal& signal);
 
+  bool isConnected() const override { return true; }
+  const ServerInfo& getServerInfo() const override { return m_info; }
+  bool isConvertSupported(MinorType from, MinorType to) const override;
+  PreparedStatement prepare(const std::string& sql, const StopSignal& stop) override;
+  std::unique_ptr<Rows> execute(const PreparedStatement& statement, const StopSignal& stop) override;
+  std::vector<meta::CatalogMetadata> listCatalogs(const NamePatterns& names, const StopSignal& stop) override;
+  std::vector<meta::SchemaMetadata> listSchemas(const NamePatterns& names, const StopSignal& stop) override;
+  std::vector<meta::TableMetadata> listTables(const NamePatterns& names, const TableTypes& types,
+                                              const StopSignal& stop) override;
+  std::vector<meta::ColumnMetadata> listColumns(const NamePatterns& names, const StopSignal& stop) override;
+
  private:
   const Options m_options;
+  const ServerInfo m_info;
   SchemaFiles m_files;
   mutable std::mutex m_mutex;
   Schemas m_schemas;

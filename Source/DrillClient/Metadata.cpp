@@ -1,8 +1,7 @@
 #include <sqlite3.h>
 
 #include "DrillClient/ColumnType.h"
-#include "DrillClient/DrillClient.h"
-#include "DrillClient/Session.h"
+#include "DrillClient/Engine.h"
 
 namespace Drill {
 namespace {
@@ -24,26 +23,31 @@ std::string WhereLike(std::initializer_list<const char*> columns) {
   return where;
 }
 
-// Sends a query over INFORMATION_SCHEMA whose rows become records.
+// A query over INFORMATION_SCHEMA whose rows become records.
 template <class Record>
-status_t List(Session& session, const std::string& sql, const Parameters& parameters,
-              Record (*makeRecord)(const Statement&), MetadataListener<Record> listener, void* context,
-              QueryHandle* handle) {
-  const auto serve = [=](Request& request, Engine& engine, Connection& connection) {
-    request.stop.sleep(engine.getOptions().delay);
-    const auto records = std::make_shared<std::vector<Record>>();
-    const Statement rows = connection.prepare(sql, parameters);
-    while (connection.step(rows)) records->push_back(makeRecord(rows));
-    request.answer = records;
-    return true;
-  };
-  const auto report = [listener](Request& request, const DrillClientError* error) {
-    listener(request.context, static_cast<const std::vector<Record>*>(request.answer.get()), error);
-  };
-  return session.start(context, handle, serve, report);
+std::vector<Record> List(Engine& engine, const StopSignal& stop, const std::string& sql,
+                         const Parameters& parameters, Record (*makeRecord)(const Statement&)) {
+  const auto connection = engine.connect(stop);
+  stop.sleep(engine.getOptions().delay);
+  std::vector<Record> records;
+  const Statement rows = connection->prepare(sql, parameters);
+  while (connection->step(rows)) records.push_back(makeRecord(rows));
+  return records;
 }
 
-ServerInfo DescribeServer(const Options& options) {
+bool IsText(MinorType type) {
+  return type == MinorType::VARCHAR || type == MinorType::FIXEDCHAR || type == MinorType::VAR16CHAR ||
+         type == MinorType::FIXED16CHAR;
+}
+
+bool IsBinaryNumber(MinorType type) {
+  return (type >= MinorType::TINYINT && type <= MinorType::BIGINT) || type == MinorType::FLOAT4 ||
+         type == MinorType::FLOAT8;
+}
+
+}  // namespace
+
+ServerInfo DescribeEngine(const Options& options) {
   return {
       .serverName = options.serverName,
       .majorVersion = options.majorVersion,
@@ -78,81 +82,52 @@ ServerInfo DescribeServer(const Options& options) {
   };
 }
 
-bool IsText(MinorType type) {
-  return type == MinorType::VARCHAR || type == MinorType::FIXEDCHAR || type == MinorType::VAR16CHAR ||
-         type == MinorType::FIXED16CHAR;
-}
-
-bool IsBinaryNumber(MinorType type) {
-  return (type >= MinorType::TINYINT && type <= MinorType::BIGINT) || type == MinorType::FLOAT4 ||
-         type == MinorType::FLOAT8;
-}
-
-}  // namespace
-
-Metadata* DrillClient::getMetadata() {
-  const auto engine = m_session->getEngine();
-  return engine ? new Metadata(*m_session, DescribeServer(engine->getOptions())) : nullptr;
-}
-
-void DrillClient::freeMetadata(Metadata* metadata) { delete metadata; }
-
 // What CAST really does in the embedded databases.
-bool Metadata::isConvertSupported(MinorType from, MinorType to) const {
+bool Engine::isConvertSupported(MinorType from, MinorType to) const {
   const bool isDecimal =
       (from >= MinorType::DECIMAL9 && from <= MinorType::DECIMAL38SPARSE) || from == MinorType::VARDECIMAL;
   return IsText(to) || (IsBinaryNumber(to) &&
                         (IsText(from) || IsBinaryNumber(from) || isDecimal || from == MinorType::BIT));
 }
 
-status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta::CatalogMetadata> listener,
-                               void* context, QueryHandle* handle) {
+std::vector<meta::CatalogMetadata> Engine::listCatalogs(const NamePatterns& names, const StopSignal& stop) {
   const std::string sql =
       "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS" +
       WhereLike({"CATALOG_NAME"});
   const auto makeRecord = [](const Statement& row) -> meta::CatalogMetadata {
     return {Text(row, 0), TextOf(row, 1), TextOf(row, 2)};
   };
-  return List<meta::CatalogMetadata>(m_session, sql, {pattern}, makeRecord, listener, context, handle);
+  return List<meta::CatalogMetadata>(*this, stop, sql, {names.catalog}, makeRecord);
 }
 
-status_t Metadata::getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
-                              MetadataListener<meta::SchemaMetadata> listener, void* context,
-                              QueryHandle* handle) {
+std::vector<meta::SchemaMetadata> Engine::listSchemas(const NamePatterns& names, const StopSignal& stop) {
   const std::string sql =
       "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA" +
       WhereLike({"CATALOG_NAME", "SCHEMA_NAME"}) + " ORDER BY SCHEMA_NAME";
   const auto makeRecord = [](const Statement& row) -> meta::SchemaMetadata {
     return {Text(row, 0), Text(row, 1), TextOf(row, 2), TextOf(row, 3), TextOf(row, 4)};
   };
-  return List<meta::SchemaMetadata>(m_session, sql, {catalogPattern, schemaPattern}, makeRecord, listener,
-                                    context, handle);
+  return List<meta::SchemaMetadata>(*this, stop, sql, {names.catalog, names.schema}, makeRecord);
 }
 
-status_t Metadata::getTables(const std::string& catalogPattern, const std::string& schemaPattern,
-                             const std::string& tablePattern, const std::vector<std::string>* tableTypes,
-                             MetadataListener<meta::TableMetadata> listener, void* context,
-                             QueryHandle* handle) {
+std::vector<meta::TableMetadata> Engine::listTables(const NamePatterns& names, const TableTypes& types,
+                                                    const StopSignal& stop) {
   std::string sql =
       "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE FROM INFORMATION_SCHEMA.\"TABLES\"" +
       WhereLike({"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME"});
-  if (tableTypes != nullptr) {
+  if (types) {
     sql += " AND TABLE_TYPE IN (''";
-    for (const std::string& type : *tableTypes) sql += ", " + Quote(type, '\'');
+    for (const std::string& type : *types) sql += ", " + Quote(type, '\'');
     sql += ")";
   }
   sql += " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME";
   const auto makeRecord = [](const Statement& row) -> meta::TableMetadata {
     return {Text(row, 0), Text(row, 1), Text(row, 2), TextOf(row, 3)};
   };
-  return List<meta::TableMetadata>(m_session, sql, {catalogPattern, schemaPattern, tablePattern}, makeRecord,
-                                   listener, context, handle);
+  return List<meta::TableMetadata>(*this, stop, sql, {names.catalog, names.schema, names.table}, makeRecord);
 }
 
-status_t Metadata::getColumns(const std::string& catalogPattern, const std::string& schemaPattern,
-                              const std::string& tablePattern, const std::string& columnPattern,
-                              MetadataListener<meta::ColumnMetadata> listener, void* context,
-                              QueryHandle* handle) {
+std::vector<meta::ColumnMetadata> Engine::listColumns(const NamePatterns& names, const StopSignal& stop) {
   const std::string sql =
       "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, COLUMN_NAME, DATA_TYPE, COLUMN_DEFAULT, IS_NULLABLE, "
       "ORDINAL_POSITION, CHARACTER_MAXIMUM_LENGTH, NUMERIC_PRECISION, NUMERIC_PRECISION_RADIX, "
@@ -181,9 +156,8 @@ status_t Metadata::getColumns(const std::string& catalogPattern, const std::stri
       column.columnSize = type->columnSize;
     return column;
   };
-  return List<meta::ColumnMetadata>(m_session, sql,
-                                    {catalogPattern, schemaPattern, tablePattern, columnPattern}, makeRecord,
-                                    listener, context, handle);
+  return List<meta::ColumnMetadata>(*this, stop, sql,
+                                    {names.catalog, names.schema, names.table, names.column}, makeRecord);
 }
 
 }  // namespace Drill

@@ -21,7 +21,6 @@ struct Options {
   std::string schema;
   std::filesystem::path dataFolder;
   std::size_t rowsPerBatch = 4096;
-  std::chrono::seconds queryTimeout{0};
   std::string serverName = "Drill, embedded databases";
   std::uint32_t majorVersion = 1, minorVersion = 16, patchVersion = 0;
 

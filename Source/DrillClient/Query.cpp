@@ -181,4 +181,47 @@ std::vector<PreparedColumn> Query::describeColumns() const {
   return columns;
 }
 
+namespace {
+
+class QueryRows : public Rows {
+ public:
+  QueryRows(Engine& engine, const PreparedStatement& statement, const StopSignal& stop)
+      : m_options(engine.getOptions()),
+        m_stop(stop),
+        m_connection(engine.connect(stop)),
+        m_query(engine, *m_connection, statement.sql, m_options.rowsPerBatch) {
+    m_query.useTypes(statement.columns);
+  }
+
+  std::unique_ptr<RecordBatch> next() override {
+    if (m_batches++ == m_options.failAfterBatches)
+      throw DrillClientError{QRY_COMM_ERROR,
+                             "[30014] The user property failAfterBatches asks for this failure."};
+    std::unique_ptr<RecordBatch> batch = m_query.next();
+    if (batch) m_stop.sleep(m_options.delay);
+    return batch;
+  }
+
+ private:
+  const Options& m_options;
+  const StopSignal& m_stop;
+  const std::shared_ptr<Connection> m_connection;
+  Query m_query;
+  std::size_t m_batches = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<Rows> Engine::execute(const PreparedStatement& statement, const StopSignal& stop) {
+  return std::make_unique<QueryRows>(*this, statement, stop);
+}
+
+PreparedStatement Engine::prepare(const std::string& sql, const StopSignal& stop) {
+  const auto connection = connect(stop);
+  stop.sleep(m_options.delay);
+  Query query(*this, *connection, sql, m_options.rowsPerBatch, Query::Columns);
+  query.next();
+  return {sql, query.describeColumns(), {}};
+}
+
 }  // namespace Drill

@@ -9,8 +9,8 @@
 #include <string>
 #include <thread>
 
+#include "DrillClient/Backend.h"
 #include "DrillClient/DrillClient.h"
-#include "DrillClient/Engine.h"
 
 namespace Drill {
 
@@ -28,15 +28,17 @@ class Request {
   std::thread thread;
 };
 
-/// A connection's requests, and the engine that serves them. Any thread may use it.
+/// A connection's requests, and what serves them. Any thread may use it.
 class Session {
  public:
-  void setEngine(std::shared_ptr<Engine> engine);  ///< null ends the requests that still run
-  std::shared_ptr<Engine> getEngine();
+  /// Requests wait so long for their next rows; 0 waits for ever.
+  void connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout);
+  void close();                           ///< ends the requests that still run
+  std::shared_ptr<Backend> getBackend();  ///< null while not connected
 
   /// Runs `serve` on a thread of its own, then `report` with the error if serving failed. `serve` returns
   /// false when the listener wants no report.
-  using Serve = std::function<bool(Request&, Engine&, Connection&)>;
+  using Serve = std::function<bool(Request&, Backend&)>;
   using Report = std::function<void(Request&, const DrillClientError*)>;
   status_t start(void* context, QueryHandle* handle, Serve serve, Report report);
   void free(QueryHandle handle);
@@ -45,7 +47,8 @@ class Session {
 
  private:
   std::mutex m_mutex;
-  std::shared_ptr<Engine> m_engine;
+  std::shared_ptr<Backend> m_backend;
+  std::chrono::seconds m_queryTimeout{0};
   std::map<QueryHandle, std::unique_ptr<Request>> m_requests;
 };
 

@@ -1,0 +1,28 @@
+#include "DrillClient/StopSignal.h"
+
+#include <thread>
+
+#include "DrillClient/DrillClient.h"
+
+namespace Drill {
+
+bool StopSignal::isSet() const {
+  return m_cancelled.stop_requested() ||
+         (m_timeout.count() > 0 && std::chrono::steady_clock::now() - m_start >= m_timeout);
+}
+
+void StopSignal::check() const {
+  if (m_cancelled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was cancelled."};
+  if (isSet())
+    throw DrillClientError{QRY_TIMEOUT,
+                           "No rows came within " + std::to_string(m_timeout.count()) + " seconds."};
+}
+
+void StopSignal::sleep(std::chrono::milliseconds duration) const {
+  const auto end = std::chrono::steady_clock::now() + duration;
+  while (std::chrono::steady_clock::now() < end && !isSet())
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  check();
+}
+
+}  // namespace Drill
