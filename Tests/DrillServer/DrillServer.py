@@ -39,7 +39,7 @@ how both read as text:
   protocol.nested          maps, lists and what else clients pass over, or JSON text for who asks for that
   protocol.old_decimals    a decimal as servers before 1.14 send it
   protocol.nothing         not even a batch that describes the columns
-  protocol.handshake       what the client said of itself: name and value
+  protocol.handshake       what the client said of itself, and how many messages it hasn't answered: name and value
 """
 import argparse
 import asyncio
@@ -197,9 +197,10 @@ class Connection:
         self._stream = Stream(reader, writer)
         self._sent = 0
         self._next_id = 1
+        self.unanswered = set()  # ids of requests to the client
         self._is_silent = False
         self._schema = ""
-        self._handshake = None
+        self.handshake = None
         self._queries = {}  # (part1, part2): event that stops it
         self._tasks = set()
         self._is_closed = threading.Event()
@@ -210,7 +211,13 @@ class Connection:
                 await asyncio.Event().wait()
             await self._shake_hands()
             while True:
-                self._start(self._answer(*await self._receive()))
+                mode, coordination_id, rpc_type, body = await self._receive()
+                if mode == REQUEST:
+                    self._start(self._answer(coordination_id, rpc_type, body))
+                elif (mode, rpc_type) == (RESPONSE, Messages.ACKNOWLEDGE) and coordination_id in self.unanswered:
+                    self.unanswered.remove(coordination_id)
+                else:
+                    raise HangUp
         except (HangUp, OSError, EOFError, TimeoutError, asyncio.CancelledError):
             pass
         finally:
@@ -237,7 +244,7 @@ class Connection:
     async def _receive(self):
         """Mode, id, type and body of the next message that isn't a ping."""
         while True:
-            can_wait = self._handshake is None or not self._handshake.support_timeout
+            can_wait = self.handshake is None or not self.handshake.support_timeout
             async with asyncio.timeout(None if can_wait else self._options.patience):
                 size = await self._stream.read_varint()
                 message = await self._stream.read(size)
@@ -276,8 +283,9 @@ class Connection:
             await self._stream.write(message)
 
     async def _ask(self, rpc_type, body, data=b""):
-        """Sends a request. The client acknowledges it some time."""
+        """Sends a request, which the client has to answer."""
         self._next_id += 1
+        self.unanswered.add(self._next_id)
         await self._send(REQUEST, self._next_id, rpc_type, body, data)
 
     # ---- Handshake ----
@@ -325,7 +333,7 @@ class Connection:
         await self._send(RESPONSE, coordination_id, Messages.HANDSHAKE, answer)
         if answer.status not in (SUCCESS, AUTHENTICATION_REQUIRED):
             raise HangUp
-        self._handshake = hello
+        self.handshake = hello
         if answer.status == AUTHENTICATION_REQUIRED:
             await self._authenticate(mechanisms)
 
@@ -360,9 +368,7 @@ class Connection:
 
     # ---- Requests ----
 
-    async def _answer(self, mode, coordination_id, rpc_type, body):
-        if mode != REQUEST:
-            return
+    async def _answer(self, coordination_id, rpc_type, body):
         await asyncio.sleep(self._options.delayMs / 1000)
         if rpc_type == Messages.RUN_QUERY:
             return await self._run_query(coordination_id, Messages.RunQuery.FromString(body))
@@ -476,7 +482,7 @@ class Connection:
         special = re.search(r"\bprotocol\.(\w+)", sql)
         if not special:
             return database.query(sql, self._options.rowsPerBatch, only_columns)
-        return SpecialQueries.find(special[1], self._handshake)
+        return SpecialQueries.find(special[1], self)
 
 
 def next_message(batches, query_id):

@@ -48,7 +48,7 @@ _TABLES = {}
 
 
 def table(function):
-    """A function that makes batches for the client that said hello."""
+    """A function that makes batches for a Connection."""
     _TABLES[function.__name__] = function
     return function
 
@@ -62,14 +62,14 @@ def _with_texts(name, type_, values, **facts):
 
 
 @table
-def limits(hello):
+def limits(client):
     most = 1 + max(len(values) for _, values in _LIMITS.values())
     yield [column for name, (type_, values) in _LIMITS.items()
            for column in _with_texts(name, type_, [values[i % len(values)] for i in range(most)])]
 
 
 @table
-def decimals(hello):
+def decimals(client):
     chance = random.Random(1)
     columns = []
     for digits in range(1, 39):
@@ -84,7 +84,7 @@ def decimals(hello):
 
 
 @table
-def bits(hello):
+def bits(client):
     chance = random.Random(1)
     for count in (1, 7, 8, 9, 15, 16, 17, 63, 64, 65):
         values = [chance.randrange(2) for _ in range(count)]
@@ -92,20 +92,20 @@ def bits(hello):
 
 
 @table
-def no_rows(hello):
-    columns = next(limits(hello))
+def no_rows(client):
+    columns = next(limits(client))
     for column in columns:
         column.values = []
     yield columns
 
 
 @table
-def nothing(hello):
+def nothing(client):
     yield from ()
 
 
 @table
-def changing(hello):
+def changing(client):
     """A column that changes its type from batch to batch, and one that stays."""
     for type_, values in ((v.INT, [1, None]), (v.BIGINT, [2**40]), (v.VARCHAR, ["text", ""]), (v.FLOAT8, [2.5]),
                           (v.VARDECIMAL, [-1]), (v.BIT, [True])):
@@ -113,33 +113,35 @@ def changing(hello):
 
 
 @table
-def nested(hello):
+def nested(client):
     """Types that clients pass over, between others. Who doesn't ask for them gets JSON text."""
     types = {"map": v.MAP, "list": v.LIST, "union": v.UNION, "dict": v.DICT, "zoned": v.TIMESTAMPTZ}
     columns = [Column("before", v.INT, [1, 2])]
     for name, type_ in types.items():
-        if hello.support_complex_types:
+        if client.handshake.support_complex_types:
             columns.append(Column(name, type_, ["any", "thing"]))
         else:
             columns.append(Column(name, v.VARCHAR, ['{"a":1}', "[1,2]"]))
         columns.append(Column("after_" + name, v.INT, [3, None]))
-    if hello.support_complex_types:
+    if client.handshake.support_complex_types:
         columns += [Column("repeated", v.INT, [[1, 2, 3], []], REPEATED), Column("last", v.INT, [4, 5])]
     yield columns
 
 
 @table
-def old_decimals(hello):
+def old_decimals(client):
     yield [Column("old", v.DECIMAL18, ["12345678"])]
 
 
 @table
-def handshake(hello):
+def handshake(client):
+    hello = client.handshake
     said = {one.key: one.value for one in hello.properties.properties}
     said["user_name"] = hello.credentials.user_name
     for field, value in (*hello.ListFields(), *hello.client_infos.ListFields()):
         if isinstance(value, (int, str)):
             said[field.name] = str(value)
+    said["unanswered"] = str(len(client.unanswered))
     yield [Column("name", v.VARCHAR, list(said)), Column("value", v.VARCHAR, list(said.values()))]
 
 
@@ -148,9 +150,9 @@ def _describe(column):
     return ColumnInfo(column.name, type_, column.precision, column.scale)
 
 
-def find(name, hello):
+def find(name, client):
     """Batches as Database.query makes them."""
     if name not in _TABLES:
         raise ValueError(f"There is no table protocol.{name}, only: " + ", ".join(_TABLES) + ".")
-    for columns in _TABLES[name](hello):
+    for columns in _TABLES[name](client):
         yield list(map(_describe, columns)), columns
