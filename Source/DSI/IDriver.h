@@ -5,6 +5,7 @@
 
 #include "DSI/ODBCSemantics.h"
 #include "Support/AttributeData.h"
+#include "Support/EventHandler.h"
 #include "Support/ILogger.h"
 #include "Support/IMessageSource.h"
 
@@ -20,6 +21,9 @@ class IDriver {
 
   virtual std::unique_ptr<IEnvironment> CreateEnvironment() = 0;
   virtual std::unique_ptr<ODBCSemantics> CreateODBCSemantics() { return std::make_unique<ODBCSemantics>(); }
+
+  // Asked once. Null: nothing is told.
+  virtual Support::EventHandler GetEventHandler() { return nullptr; }
 
   virtual Support::ILogger& GetDriverLog() = 0;
   virtual Support::IMessageSource& GetMessageSource() = 0;

@@ -7,6 +7,7 @@
 #include "DSI/IDriver.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
+#include "Support/PlatformAbstraction/StepHook.h"
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
 #include "Support/TypedDataWrapper/TextOptions.h"
 
@@ -45,6 +46,7 @@ class SharedSingletons {
                               .timeFractionAlways = isOn(DSI_DRIVER_KEEP_TIME_FRACTION),
                               .padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS)};
 
+    m_threadPool.SetThreadCallback(m_driver->GetEventHandler());
     Support::Platform::SetLogToStdErr(KovraSettingReader::GetTraceToStdErr());
     LogVersions(*m_driver);
   }
@@ -54,7 +56,10 @@ class SharedSingletons {
 
  private:
   struct Settings {
-    Settings() { KovraSettingReader::SetConfigurationSources("kovra.ini", "Kovra", "Driver"); }
+    Settings() {
+      KovraSettingReader::SetConfigurationSources("kovra.ini", "Kovra", "Driver");
+      Support::StepHook::Initialize();
+    }
     ~Settings() { KovraSettingReader::Reset(); }
   };
 

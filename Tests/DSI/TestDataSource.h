@@ -58,9 +58,11 @@ class TestDriver : public DSIDriver {
   std::unique_ptr<IEnvironment> CreateEnvironment() override {
     return std::make_unique<TestEnvironment>(*this);
   }
+  Support::EventHandler GetEventHandler() override { return s_eventHandler; }
 
   inline static std::atomic<int> s_count = 0;  // drivers alive
   inline static bool s_failsToStart = false;
+  inline static Support::EventHandler s_eventHandler = nullptr;  // of drivers to come
   // The settings file of drivers to come.
   inline static std::string s_iniFileName = "none.ini";
 };

@@ -69,5 +69,48 @@ TEST_F(TaskTest, ReportWhatIsThrown) {
   }
 }
 
+std::vector<std::pair<Event, std::uintptr_t>> s_events;
+
+// The functions that never wait for another call on their handle tell the data source about themselves.
+TEST_F(TaskTest, AreNotWhatDirectCallsTellTheEventHandler) {
+  Stop();
+  DSI::TestDriver::s_eventHandler = [](Event event, std::uintptr_t value) {
+    s_events.emplace_back(event, value);
+    if (value == SQL_API_SQLROWCOUNT) throw std::runtime_error("too late to matter");
+  };
+  Start("");
+  Connect();
+  const SQLHANDLE statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  SQLHANDLE descriptor = nullptr;
+  SQLGetStmtAttr(statement, SQL_ATTR_APP_ROW_DESC, &descriptor, 0, nullptr);
+  const auto getObject = [](auto& object) { return reinterpret_cast<std::uintptr_t>(&object); };
+  const auto environment = HandleMap::Lookup<Environment>(m_environment);
+  const auto connection = HandleMap::Lookup<Connection>(m_connection);
+  const auto inStatement = HandleMap::Lookup<Statement>(statement);
+
+  s_events.clear();
+  SQLSetEnvAttr(m_environment, SQL_ATTR_OUTPUT_NTS, SQLPOINTER(SQL_TRUE), 0);
+  SQLGetInfoW(m_connection, SQL_DBMS_NAME, nullptr, 0, nullptr);
+  EXPECT_EQ(SQLRowCount(statement, nullptr), SQL_ERROR);  // no query
+  SQLSetDescField(descriptor, 0, SQL_DESC_ARRAY_SIZE, SQLPOINTER(1), 0);
+  SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT);
+  SQLFetch(statement);
+  SQLFreeHandle(SQL_HANDLE_STMT, statement);
+  const decltype(s_events) expected = {
+      {Event::EnvironmentUsed, getObject(environment->GetDSIEnvironment())},
+      {Event::CallEnd, SQL_API_SQLSETENVATTR},
+      {Event::ConnectionUsed, getObject(connection->GetDSIConnection())},
+      {Event::CallEnd, SQL_API_SQLGETINFO},
+      {Event::StatementUsed, getObject(inStatement->GetDSIStatement())},
+      {Event::CallEnd, SQL_API_SQLROWCOUNT},
+      {Event::ConnectionUsed, getObject(connection->GetDSIConnection())},
+      {Event::CallEnd, SQL_API_SQLSETDESCFIELD},
+      {Event::StatementUsed, getObject(inStatement->GetDSIStatement())},
+      {Event::CallEnd, SQL_API_SQLFREEHANDLE},
+  };
+  EXPECT_EQ(s_events, expected);
+  DSI::TestDriver::s_eventHandler = nullptr;
+}
+
 }  // namespace
 }  // namespace Kovra::ODBC

@@ -1,5 +1,9 @@
 #include "ODBC/CInterface/EntryFrame.h"
 
+#include "ODBC/Connection/SupportedFunctions.h"
+#include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Statement/Statement.h"
+
 namespace Kovra::ODBC {
 
 namespace {
@@ -40,6 +44,32 @@ ProfileLogger::ProfileLogger(const char* function, ILogger& log) : m_function(fu
 ProfileLogger::~ProfileLogger() {
   KOVRA_TRACE(4, "----- exit ----- %s", m_function);
   LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
+}
+
+void CallEvents::TellObject() const {
+  const auto tell = [&](Event event, const auto& object) {
+    m_handler(event, reinterpret_cast<std::uintptr_t>(&object));
+  };
+  switch (m_host.GetHandleType()) {
+    case SQL_HANDLE_ENV:
+      return tell(Event::EnvironmentUsed, static_cast<Environment&>(m_host).GetDSIEnvironment());
+    case SQL_HANDLE_DBC:
+      return tell(Event::ConnectionUsed, static_cast<Connection&>(m_host).GetDSIConnection());
+    case SQL_HANDLE_STMT:
+      return tell(Event::StatementUsed, static_cast<Statement&>(m_host).GetDSIStatement());
+    case SQL_HANDLE_DESC:
+      return tell(Event::ConnectionUsed,
+                  static_cast<Descriptor&>(m_host).GetParentConnection().GetDSIConnection());
+  }
+}
+
+void CallEvents::TellEnd() const noexcept {
+  try {
+    m_handler(Event::CallEnd, GetFunctionId(m_function));
+  } catch (...) {
+    ErrorException::LogCurrentException(&m_host.GetDriver().GetDriverLog(), "Kovra::ODBC", "CallEvents",
+                                        m_function);
+  }
 }
 
 void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,

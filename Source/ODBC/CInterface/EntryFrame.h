@@ -23,6 +23,31 @@ class ProfileLogger {
   ILogger& m_log;
 };
 
+// Tells the data source's event handler, if it has one, on which of its objects a call works and, when it
+// dies, that the call is over. For the functions that don't go through DoTask, and for asynchronous calls.
+class CallEvents {
+ public:
+  CallEvents(const char* function, HandleObject& host)
+      : m_function(function), m_host(host), m_handler(host.GetDriver().GetEventHandler()) {
+    if (m_handler) [[unlikely]]
+      TellObject();
+  }
+  ~CallEvents() {
+    if (m_handler) [[unlikely]]
+      TellEnd();
+  }
+  CallEvents(const CallEvents&) = delete;
+  CallEvents& operator=(const CallEvents&) = delete;
+
+ private:
+  void TellObject() const;
+  void TellEnd() const noexcept;
+
+  const char* const m_function;
+  HandleObject& m_host;
+  const EventHandler m_handler;
+};
+
 // Logs what becomes of a handle, such as "Freeing" it.
 void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
                SQLSMALLINT handleType) noexcept;
@@ -43,6 +68,15 @@ SQLRETURN EnterHandle(const char* function, SQLHANDLE handle, Body&& body) noexc
     host->GetDiagManager().Clear();
     return host->PostCurrentException(function);
   }
+}
+
+// The same, and the data source hears of it.
+template <class Host, class Body>
+SQLRETURN EnterDirectly(const char* function, SQLHANDLE handle, Body&& body) noexcept {
+  return EnterHandle<Host>(function, handle, [&](Host& host) {
+    const CallEvents events(function, host);
+    return body(host);
+  });
 }
 
 // What an operation receives for an argument of the application: text as text, buffers with the encoding of
@@ -68,7 +102,7 @@ using HostOf = decltype(GetHost(kOperation));
 // For the functions that never wait for another call on the handle.
 template <auto kOperation, class... Arguments>
 SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
-  return EnterHandle<HostOf<kOperation>>(function, handle, [&](auto& host) {
+  return EnterDirectly<HostOf<kOperation>>(function, handle, [&](auto& host) {
     return std::invoke(kOperation, host, Receive(arguments, host)...);
   });
 }

@@ -38,7 +38,7 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
 
 template <class Parent>
 SQLRETURN Allocate(SQLSMALLINT handleType, SQLHANDLE parent, SQLHANDLE* output) noexcept {
-  return EnterHandle<Parent>("SQLAllocHandle", parent, [&](Parent& host) {
+  return EnterDirectly<Parent>("SQLAllocHandle", parent, [&](Parent& host) {
     LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLAllocHandle", "Allocating", handleType);
     return host.SQLAllocHandle(handleType, output);
   });
@@ -47,7 +47,7 @@ SQLRETURN Allocate(SQLSMALLINT handleType, SQLHANDLE parent, SQLHANDLE* output) 
 // Has the parent free an object.
 template <class Host, auto kGetParent>
 SQLRETURN Free(SQLHANDLE handle) noexcept {
-  return EnterHandle<Host>("SQLFreeHandle", handle, [&](Host& host) {
+  return EnterDirectly<Host>("SQLFreeHandle", handle, [&](Host& host) {
     LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLFreeHandle", "Freeing", Host::kHandleType);
     std::invoke(kGetParent, host).SQLFreeHandle(host);
     return SQL_SUCCESS;
@@ -142,7 +142,7 @@ SQLRETURN SQL_API SQLEndTran(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLI
 }
 
 SQLRETURN SQL_API SQLCopyDesc(SQLHDESC source, SQLHDESC target) {
-  return EnterHandle<Descriptor>(__func__, source, [&](Descriptor& from) {
+  return EnterDirectly<Descriptor>(__func__, source, [&](Descriptor& from) {
     return EnterHandle<Descriptor>("SQLCopyDesc", target,
                                    [&](Descriptor& to) { return to.SQLCopyDesc(from); });
   });

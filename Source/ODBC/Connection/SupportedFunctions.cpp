@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 namespace Kovra::ODBC {
 
@@ -9,40 +10,93 @@ namespace {
 
 constexpr SQLUSMALLINT kSQLCancelHandle = 1550;  // the driver manager turns it into SQLCancel
 
-constexpr SQLUSMALLINT kFunctions[] = {
-    SQL_API_SQLBINDCOL,          SQL_API_SQLCANCEL,         SQL_API_SQLCOLATTRIBUTE,
-    SQL_API_SQLCONNECT,          SQL_API_SQLDESCRIBECOL,    SQL_API_SQLDISCONNECT,
-    SQL_API_SQLEXECDIRECT,       SQL_API_SQLEXECUTE,        SQL_API_SQLFETCH,
-    SQL_API_SQLFREESTMT,         SQL_API_SQLGETCURSORNAME,  SQL_API_SQLNUMRESULTCOLS,
-    SQL_API_SQLPREPARE,          SQL_API_SQLROWCOUNT,       SQL_API_SQLSETCURSORNAME,
-    SQL_API_SQLCOLUMNS,          SQL_API_SQLDRIVERCONNECT,  SQL_API_SQLGETDATA,
-    SQL_API_SQLGETFUNCTIONS,     SQL_API_SQLGETINFO,        SQL_API_SQLGETTYPEINFO,
-    SQL_API_SQLPARAMDATA,        SQL_API_SQLPUTDATA,        SQL_API_SQLSPECIALCOLUMNS,
-    SQL_API_SQLSTATISTICS,       SQL_API_SQLTABLES,         SQL_API_SQLBROWSECONNECT,
-    SQL_API_SQLCOLUMNPRIVILEGES, SQL_API_SQLDATASOURCES,    SQL_API_SQLDESCRIBEPARAM,
-    SQL_API_SQLEXTENDEDFETCH,    SQL_API_SQLFOREIGNKEYS,    SQL_API_SQLMORERESULTS,
-    SQL_API_SQLNATIVESQL,        SQL_API_SQLNUMPARAMS,      SQL_API_SQLPRIMARYKEYS,
-    SQL_API_SQLPROCEDURECOLUMNS, SQL_API_SQLPROCEDURES,     SQL_API_SQLTABLEPRIVILEGES,
-    SQL_API_SQLDRIVERS,          SQL_API_SQLBINDPARAMETER,  SQL_API_SQLALLOCHANDLE,
-    SQL_API_SQLCLOSECURSOR,      SQL_API_SQLCOPYDESC,       SQL_API_SQLENDTRAN,
-    SQL_API_SQLFREEHANDLE,       SQL_API_SQLGETCONNECTATTR, SQL_API_SQLGETDESCFIELD,
-    SQL_API_SQLGETDESCREC,       SQL_API_SQLGETDIAGFIELD,   SQL_API_SQLGETDIAGREC,
-    SQL_API_SQLGETENVATTR,       SQL_API_SQLGETSTMTATTR,    SQL_API_SQLSETCONNECTATTR,
-    SQL_API_SQLSETDESCFIELD,     SQL_API_SQLSETDESCREC,     SQL_API_SQLSETENVATTR,
-    SQL_API_SQLSETSTMTATTR,      SQL_API_SQLFETCHSCROLL,    kSQLCancelHandle};
-static_assert(std::size(kFunctions) == 60);
+struct Function {
+  const char* name;
+  SQLUSMALLINT id;
+};
 
-// Functions of ODBC 2 that an application may still call, because the driver manager turns them into others.
-constexpr SQLUSMALLINT kOldFunctions[] = {
-    SQL_API_SQLALLOCCONNECT,     SQL_API_SQLALLOCENV,      SQL_API_SQLALLOCSTMT,
-    SQL_API_SQLBINDPARAM,        SQL_API_SQLERROR,         SQL_API_SQLFREECONNECT,
-    SQL_API_SQLFREEENV,          SQL_API_SQLSETPARAM,      SQL_API_SQLTRANSACT,
-    SQL_API_SQLGETCONNECTOPTION, SQL_API_SQLGETSTMTOPTION, SQL_API_SQLSETCONNECTOPTION,
-    SQL_API_SQLSETSTMTOPTION,    SQL_API_SQLPARAMOPTIONS};
+constexpr Function kFunctions[] = {
+    {"SQLBindCol", SQL_API_SQLBINDCOL},
+    {"SQLCancel", SQL_API_SQLCANCEL},
+    {"SQLColAttribute", SQL_API_SQLCOLATTRIBUTE},
+    {"SQLConnect", SQL_API_SQLCONNECT},
+    {"SQLDescribeCol", SQL_API_SQLDESCRIBECOL},
+    {"SQLDisconnect", SQL_API_SQLDISCONNECT},
+    {"SQLExecDirect", SQL_API_SQLEXECDIRECT},
+    {"SQLExecute", SQL_API_SQLEXECUTE},
+    {"SQLFetch", SQL_API_SQLFETCH},
+    {"SQLFreeStmt", SQL_API_SQLFREESTMT},
+    {"SQLGetCursorName", SQL_API_SQLGETCURSORNAME},
+    {"SQLNumResultCols", SQL_API_SQLNUMRESULTCOLS},
+    {"SQLPrepare", SQL_API_SQLPREPARE},
+    {"SQLRowCount", SQL_API_SQLROWCOUNT},
+    {"SQLSetCursorName", SQL_API_SQLSETCURSORNAME},
+    {"SQLColumns", SQL_API_SQLCOLUMNS},
+    {"SQLDriverConnect", SQL_API_SQLDRIVERCONNECT},
+    {"SQLGetData", SQL_API_SQLGETDATA},
+    {"SQLGetFunctions", SQL_API_SQLGETFUNCTIONS},
+    {"SQLGetInfo", SQL_API_SQLGETINFO},
+    {"SQLGetTypeInfo", SQL_API_SQLGETTYPEINFO},
+    {"SQLParamData", SQL_API_SQLPARAMDATA},
+    {"SQLPutData", SQL_API_SQLPUTDATA},
+    {"SQLSpecialColumns", SQL_API_SQLSPECIALCOLUMNS},
+    {"SQLStatistics", SQL_API_SQLSTATISTICS},
+    {"SQLTables", SQL_API_SQLTABLES},
+    {"SQLBrowseConnect", SQL_API_SQLBROWSECONNECT},
+    {"SQLColumnPrivileges", SQL_API_SQLCOLUMNPRIVILEGES},
+    {"SQLDataSources", SQL_API_SQLDATASOURCES},
+    {"SQLDescribeParam", SQL_API_SQLDESCRIBEPARAM},
+    {"SQLExtendedFetch", SQL_API_SQLEXTENDEDFETCH},
+    {"SQLForeignKeys", SQL_API_SQLFOREIGNKEYS},
+    {"SQLMoreResults", SQL_API_SQLMORERESULTS},
+    {"SQLNativeSql", SQL_API_SQLNATIVESQL},
+    {"SQLNumParams", SQL_API_SQLNUMPARAMS},
+    {"SQLPrimaryKeys", SQL_API_SQLPRIMARYKEYS},
+    {"SQLProcedureColumns", SQL_API_SQLPROCEDURECOLUMNS},
+    {"SQLProcedures", SQL_API_SQLPROCEDURES},
+    {"SQLTablePrivileges", SQL_API_SQLTABLEPRIVILEGES},
+    {"SQLDrivers", SQL_API_SQLDRIVERS},
+    {"SQLBindParameter", SQL_API_SQLBINDPARAMETER},
+    {"SQLAllocHandle", SQL_API_SQLALLOCHANDLE},
+    {"SQLCloseCursor", SQL_API_SQLCLOSECURSOR},
+    {"SQLCopyDesc", SQL_API_SQLCOPYDESC},
+    {"SQLEndTran", SQL_API_SQLENDTRAN},
+    {"SQLFreeHandle", SQL_API_SQLFREEHANDLE},
+    {"SQLGetConnectAttr", SQL_API_SQLGETCONNECTATTR},
+    {"SQLGetDescField", SQL_API_SQLGETDESCFIELD},
+    {"SQLGetDescRec", SQL_API_SQLGETDESCREC},
+    {"SQLGetDiagField", SQL_API_SQLGETDIAGFIELD},
+    {"SQLGetDiagRec", SQL_API_SQLGETDIAGREC},
+    {"SQLGetEnvAttr", SQL_API_SQLGETENVATTR},
+    {"SQLGetStmtAttr", SQL_API_SQLGETSTMTATTR},
+    {"SQLSetConnectAttr", SQL_API_SQLSETCONNECTATTR},
+    {"SQLSetDescField", SQL_API_SQLSETDESCFIELD},
+    {"SQLSetDescRec", SQL_API_SQLSETDESCREC},
+    {"SQLSetEnvAttr", SQL_API_SQLSETENVATTR},
+    {"SQLSetStmtAttr", SQL_API_SQLSETSTMTATTR},
+    {"SQLFetchScroll", SQL_API_SQLFETCHSCROLL},
+    {"SQLCancelHandle", kSQLCancelHandle},
+    // Of ODBC 2. An application may still call them, because the driver manager turns them into others.
+    {"SQLAllocConnect", SQL_API_SQLALLOCCONNECT},
+    {"SQLAllocEnv", SQL_API_SQLALLOCENV},
+    {"SQLAllocStmt", SQL_API_SQLALLOCSTMT},
+    {"SQLBindParam", SQL_API_SQLBINDPARAM},
+    {"SQLError", SQL_API_SQLERROR},
+    {"SQLFreeConnect", SQL_API_SQLFREECONNECT},
+    {"SQLFreeEnv", SQL_API_SQLFREEENV},
+    {"SQLSetParam", SQL_API_SQLSETPARAM},
+    {"SQLTransact", SQL_API_SQLTRANSACT},
+    {"SQLGetConnectOption", SQL_API_SQLGETCONNECTOPTION},
+    {"SQLGetStmtOption", SQL_API_SQLGETSTMTOPTION},
+    {"SQLSetConnectOption", SQL_API_SQLSETCONNECTOPTION},
+    {"SQLSetStmtOption", SQL_API_SQLSETSTMTOPTION},
+    {"SQLParamOptions", SQL_API_SQLPARAMOPTIONS},
+};
+constexpr std::span kCurrentFunctions(kFunctions, 60);
+static_assert(std::size(kFunctions) == 74);
 
 bool IsSupported(SQLUSMALLINT function) {
-  return std::ranges::find(kFunctions, function) != std::end(kFunctions) ||
-         std::ranges::find(kOldFunctions, function) != std::end(kOldFunctions);
+  return std::ranges::find(kFunctions, function, &Function::id) != std::end(kFunctions);
 }
 
 }  // namespace
@@ -51,7 +105,7 @@ void WriteSupportedFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
   switch (function) {
     case SQL_API_ODBC3_ALL_FUNCTIONS:
       std::fill_n(supported, SQL_API_ODBC3_ALL_FUNCTIONS_SIZE, SQLUSMALLINT{0});
-      for (const SQLUSMALLINT id : kFunctions) supported[id / 16] |= 1 << id % 16;
+      for (const auto& [name, id] : kCurrentFunctions) supported[id / 16] |= 1 << id % 16;
       return;
     case SQL_API_ALL_FUNCTIONS:
       for (SQLUSMALLINT id = 0; id < 100; ++id) supported[id] = IsSupported(id);
@@ -59,6 +113,12 @@ void WriteSupportedFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
     default:
       *supported = IsSupported(function);
   }
+}
+
+SQLUSMALLINT GetFunctionId(std::string_view name) {
+  if (name.ends_with('W')) name.remove_suffix(1);
+  const auto* function = std::ranges::find(kFunctions, name, &Function::name);
+  return function == std::end(kFunctions) ? 0 : function->id;
 }
 
 }  // namespace Kovra::ODBC

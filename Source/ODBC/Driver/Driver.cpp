@@ -23,6 +23,7 @@ NeverDestroyed<std::shared_ptr<Driver>> s_instance;
 Driver::Driver()
     : m_driver(*DSI::GetCurrentDriver()),
       m_log(m_driver.GetDriverLog()),
+      m_eventHandler(m_driver.GetEventHandler()),
       m_semantics(m_driver.CreateODBCSemantics()),
       m_doStatementsLockAlone(
           m_driver.GetProperty(DSI::DSI_DRIVER_STATEMENTS_LOCK_ALONE).GetUIntNativeValue() == 1) {

@@ -31,6 +31,7 @@ class Driver {
 
   DSI::IDriver& GetDSIDriver() const { return m_driver; }
   ILogger& GetDriverLog() const { return m_log; }
+  EventHandler GetEventHandler() const { return m_eventHandler; }  // null if the data source has none
   DSI::ODBCSemantics& GetSemantics() const { return *m_semantics; }
   // Whether preparing, closing and allocating statements leave the connection's lock alone.
   bool DoStatementsLockAlone() const { return m_doStatementsLockAlone; }
@@ -46,6 +47,7 @@ class Driver {
   const Startup m_startup;
   DSI::IDriver& m_driver;
   ILogger& m_log;
+  const EventHandler m_eventHandler;
   const std::unique_ptr<DSI::ODBCSemantics> m_semantics;
   const bool m_doStatementsLockAlone;
   std::vector<std::shared_ptr<Environment>> m_environments;  // they hold the driver until they are freed

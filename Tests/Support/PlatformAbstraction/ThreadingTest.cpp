@@ -52,7 +52,8 @@ TEST(ThreadPoolTest, LastUserEndsEveryThreadAfterItsTasks) {
   static std::atomic<int> started, ended;
   started = ended = 0;
   ThreadPool pool;
-  pool.SetThreadCallback([](std::int32_t event, std::uintptr_t) { ++(event == 0 ? started : ended); });
+  pool.SetThreadCallback(
+      [](Event event, std::uintptr_t) { ++(event == Event::ThreadBegin ? started : ended); });
   for (int round = 1; round <= 3; ++round) {
     std::atomic<int> done = 0;
     Task task([&] { ++done; });

@@ -60,20 +60,20 @@ void ThreadPool::SetThreadCallback(EventHandler handler) {
   m_eventHandler = handler;
 }
 
-ThreadPool::EventHandler ThreadPool::GetThreadCallback() const {
+EventHandler ThreadPool::GetThreadCallback() const {
   const std::lock_guard lock(m_lock);
   return m_eventHandler;
 }
 
 void ThreadPool::RunWorker() {
   const EventHandler handler = GetThreadCallback();
-  if (handler) handler(0, 0);
+  if (handler) handler(Event::ThreadBegin, 0);
   while (ITask* task = TakeNextTask()) {
     task->Run();
     const std::lock_guard lock(m_lock);
     ++m_idleCount;
   }
-  if (handler) handler(1, 0);
+  if (handler) handler(Event::ThreadEnd, 0);
 }
 
 ITask* ThreadPool::TakeNextTask() {

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <condition_variable>
-#include <cstdint>
 #include <deque>
 #include <mutex>
 #include <thread>
 #include <vector>
+
+#include "Support/EventHandler.h"
 
 namespace Kovra::Support {
 
@@ -23,9 +24,6 @@ class ITask {
 // object: an application that exits in the middle of a query would hang. See NeverDestroyed.
 class ThreadPool {
  public:
-  // Told by each thread when it starts (0, 0) and when it ends (1, 0).
-  using EventHandler = void (*)(std::int32_t event, std::uintptr_t value);
-
   ThreadPool() = default;
   ~ThreadPool() { StopAllWorkers(); }
   ThreadPool(const ThreadPool&) = delete;
@@ -41,7 +39,7 @@ class ThreadPool {
   // Runs what is queued, then ends and joins every thread.
   void StopAllWorkers();
 
-  // For threads that start from now on.
+  // Each thread that starts from now on tells it so, and when it ends.
   void SetThreadCallback(EventHandler handler);
   EventHandler GetThreadCallback() const;
 
