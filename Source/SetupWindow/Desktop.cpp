@@ -1,0 +1,134 @@
+#include <gtk/gtk.h>
+
+#include <thread>
+#include <utility>
+
+#include "SetupWindow/Form.h"
+#include "SetupWindow/SetupWindow.h"
+
+namespace Kovra::SetupWindow {
+
+namespace {
+
+class Desktop : public IDesktop {
+ public:
+  // The thread that makes it owns GLib's main loop already.
+  Desktop() = default;
+  ~Desktop() override { g_main_context_release(nullptr); }
+  Desktop(const Desktop&) = delete;
+  Desktop& operator=(const Desktop&) = delete;
+
+  bool Run(WindowType type, IWindowHandler& handler) override {
+    Form form(GetControls(type), handler, m_front);
+    const Front front(*this, form.GetWindow());
+    return form.Run();
+  }
+
+  void ShowError(const std::string& title, const std::string& text) override {
+    ShowMessage(GTK_MESSAGE_WARNING, GTK_BUTTONS_OK, title, text);
+  }
+
+  bool Ask(const std::string& title, const std::string& question) override {
+    return ShowMessage(GTK_MESSAGE_QUESTION, GTK_BUTTONS_YES_NO, title, question) == GTK_RESPONSE_YES;
+  }
+
+  std::optional<std::string> PickFile() override {
+    GtkWidget* const dialog =
+        gtk_file_chooser_dialog_new(nullptr, m_front, GTK_FILE_CHOOSER_ACTION_OPEN, "_Cancel",
+                                    GTK_RESPONSE_CANCEL, "_Open", GTK_RESPONSE_ACCEPT, nullptr);
+    std::optional<std::string> path;
+    if (gtk_dialog_run(GTK_DIALOG(dialog)) == GTK_RESPONSE_ACCEPT) {
+      char* const name = gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog));
+      if (name) path = name;
+      g_free(name);
+    }
+    gtk_widget_destroy(dialog);
+    return path;
+  }
+
+  void Await(const std::function<void()>& work) override {
+    GtkWidget* const inputSink = gtk_invisible_new();
+    gtk_widget_show(inputSink);
+    gtk_grab_add(inputSink);
+    SetCursor("wait");
+
+    GMainLoop* const loop = g_main_loop_new(nullptr, false);
+    std::thread worker([&] {
+      work();
+      g_idle_add_once(
+          +[](void* ended) { g_main_loop_quit(static_cast<GMainLoop*>(ended)); }, loop);
+    });
+    g_main_loop_run(loop);
+    worker.join();
+    g_main_loop_unref(loop);
+
+    SetCursor(nullptr);
+    gtk_grab_remove(inputSink);
+    gtk_widget_destroy(inputSink);
+  }
+
+ private:
+  // The window that stands before the others.
+  class Front {
+   public:
+    Front(Desktop& desktop, GtkWindow* window)
+        : m_desktop(desktop), m_before(std::exchange(desktop.m_front, window)) {}
+    ~Front() { m_desktop.m_front = m_before; }
+    Front(const Front&) = delete;
+
+   private:
+    Desktop& m_desktop;
+    GtkWindow* const m_before;
+  };
+
+  int ShowMessage(GtkMessageType type, GtkButtonsType buttons, const std::string& title,
+                  const std::string& text) {
+    GtkWidget* const box =
+        gtk_message_dialog_new(m_front, GTK_DIALOG_MODAL, type, buttons, "%s", text.c_str());
+    gtk_window_set_title(GTK_WINDOW(box), title.c_str());
+    const int answer = gtk_dialog_run(GTK_DIALOG(box));
+    gtk_widget_destroy(box);
+    gdk_display_flush(gdk_display_get_default());
+    return answer;
+  }
+
+  void SetCursor(const char* name) {
+    GdkWindow* const window = m_front ? gtk_widget_get_window(GTK_WIDGET(m_front)) : nullptr;
+    if (!window) return;
+    GdkCursor* const cursor = name ? gdk_cursor_new_from_name(gdk_window_get_display(window), name) : nullptr;
+    gdk_window_set_cursor(window, cursor);
+    if (cursor) g_object_unref(cursor);
+  }
+
+  GtkWindow* m_front = nullptr;
+};
+
+// Nobody else may have started GTK, or it has done so by its own rules.
+bool StartGtk() {
+  if (gdk_display_get_default()) return true;
+  static const bool leavesLocaleAlone =
+      (gtk_disable_setlocale(), true);  // the host's decimal point is its own
+  (void)leavesLocaleAlone;
+  return gtk_init_check(nullptr, nullptr);
+}
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] std::unique_ptr<IDesktop> KovraOpenDesktop(void*,
+                                                                                     std::string& reason) {
+  // Windows belong to the thread that runs GLib's main loop. Waiting for its end could take for ever.
+  if (!g_main_context_acquire(nullptr)) {
+    reason = "another thread of this program shows windows: call from that one";
+    return nullptr;
+  }
+  if (!StartGtk()) {
+    g_main_context_release(nullptr);
+    reason = "there is no display: set DISPLAY or WAYLAND_DISPLAY, or give all settings without a window";
+    return nullptr;
+  }
+  return std::make_unique<Desktop>();
+}
+
+static_assert(std::is_same_v<decltype(&KovraOpenDesktop), OpenDesktop>);
+
+}  // namespace Kovra::SetupWindow
