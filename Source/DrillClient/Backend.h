@@ -10,6 +10,12 @@
 
 namespace Drill {
 
+/// Why a connection wasn't made.
+struct ConnectionFailure {
+  ConnectionStatus status;
+  std::string text;
+};
+
 /// A query's result at work. Whoever has read enough destroys it, which ends the query.
 class Rows {
  public:

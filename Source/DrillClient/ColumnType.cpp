@@ -124,7 +124,7 @@ bool HasAtMost(std::int32_t characters, std::string_view text) {
 }
 
 template <class T>
-bool Append(ValueVector& vector, T value) {
+bool Append(VectorBuilder& vector, T value) {
   vector.append({reinterpret_cast<const char*>(&value), sizeof(value)});
   return true;
 }
@@ -136,7 +136,7 @@ std::string_view BytesOf(sqlite3_value* value, const void* bytes) {
   return {static_cast<const char*>(bytes), static_cast<std::size_t>(size)};
 }
 
-bool AppendDateTime(ValueVector& vector, MinorType type, std::string_view text) {
+bool AppendDateTime(VectorBuilder& vector, MinorType type, std::string_view text) {
   Scanner scanner(text);
   std::int64_t date = 0, time = 0;
   std::int32_t zone = 0;
@@ -184,7 +184,7 @@ bool IsDecimal(std::string_view text, std::int32_t precision, std::int32_t scale
 }
 
 template <class T>
-bool AppendInteger(ValueVector& vector, sqlite3_value* value, int storage,
+bool AppendInteger(VectorBuilder& vector, sqlite3_value* value, int storage,
                    std::int64_t least = std::numeric_limits<T>::min(),
                    std::int64_t greatest = std::numeric_limits<T>::max()) {
   if (storage == SQLITE_FLOAT) {
@@ -198,7 +198,7 @@ bool AppendInteger(ValueVector& vector, sqlite3_value* value, int storage,
 }
 
 template <class T>
-bool AppendFloat(ValueVector& vector, sqlite3_value* value, int storage) {
+bool AppendFloat(VectorBuilder& vector, sqlite3_value* value, int storage) {
   if (storage != SQLITE_FLOAT && storage != SQLITE_INTEGER) return false;
   const double number = sqlite3_value_double(value);
   if (std::isfinite(number) && std::abs(number) > std::numeric_limits<T>::max()) return false;
@@ -239,7 +239,7 @@ DeclaredType ParseDeclaredType(std::string_view declaration) {
   return result;
 }
 
-bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storage) {
+bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_value* value, int storage) {
   switch (field.minorType) {
     case MinorType::BIT:
       return AppendInteger<std::uint8_t>(vector, value, storage, 0, 1);

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "DrillClient/DrillClient.h"
+#include "DrillClient/VectorBuilder.h"
 
 struct sqlite3_value;
 
@@ -31,6 +31,6 @@ struct DeclaredType {
 DeclaredType ParseDeclaredType(std::string_view declaration);
 
 /// Adds a value that isn't NULL to a column. False when the column's type can't hold it.
-bool AppendValue(ValueVector& vector, const FieldMetadata& field, sqlite3_value* value, int storageClass);
+bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_value* value, int storageClass);
 
 }  // namespace Drill

@@ -1,31 +1,30 @@
 #include "DrillClient/DrillClient.h"
 
-#include <csignal>
 #include <exception>
 #include <system_error>
 
 #include "DrillClient/Engine.h"
 #include "DrillClient/Log.h"
+#include "DrillClient/Server/Server.h"
 #include "DrillClient/Session.h"
+#include "DrillClient/Thread.h"
 
 namespace Drill {
 namespace {
 
-std::atomic<std::int32_t> g_queryTimeout = 0;
+std::mutex g_mutex;
+ClientConfiguration g_configuration;
 
-// Threads made while it lives take no signals: those are for the threads of the application.
-class WithoutSignals {
- public:
-  WithoutSignals() {
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &m_before);
-  }
-  ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
+template <class T>
+void Configure(T ClientConfiguration::*setting, T value) {
+  const std::lock_guard lock(g_mutex);
+  g_configuration.*setting = std::move(value);
+}
 
- private:
-  sigset_t m_before;
-};
+ClientConfiguration GetConfiguration() {
+  const std::lock_guard lock(g_mutex);
+  return g_configuration;
+}
 
 // Starts a request that one object answers.
 template <class Answer, class Serve, class Listener>
@@ -42,14 +41,25 @@ status_t Ask(Session& session, Serve serve, Listener listener, void* context, Qu
 
 }  // namespace
 
-void DrillClientConfig::setQueryTimeout(std::int32_t seconds) { g_queryTimeout = seconds; }
-
-// There is no server to shake hands with, to log in to, to keep awake or to tell a name.
-void DrillClientConfig::setHandshakeTimeout(std::int32_t) {}
-void DrillClientConfig::setHeartbeatFrequency(std::int32_t) {}
-void DrillClientConfig::setApplicationName(const std::string&) {}
-void DrillClientConfig::setClientName(const std::string&) {}
-void DrillClientConfig::setSaslPluginPath(const std::string&) {}
+using std::chrono::seconds;
+void DrillClientConfig::setHandshakeTimeout(std::int32_t value) {
+  Configure(&ClientConfiguration::handshakeTimeout, seconds(value));
+}
+void DrillClientConfig::setQueryTimeout(std::int32_t value) {
+  Configure(&ClientConfiguration::queryTimeout, seconds(value));
+}
+void DrillClientConfig::setHeartbeatFrequency(std::int32_t value) {
+  Configure(&ClientConfiguration::heartbeat, seconds(value));
+}
+void DrillClientConfig::setApplicationName(const std::string& name) {
+  Configure(&ClientConfiguration::applicationName, name);
+}
+void DrillClientConfig::setClientName(const std::string& name) {
+  Configure(&ClientConfiguration::clientName, name);
+}
+void DrillClientConfig::setSaslPluginPath(const std::string& folder) {
+  Configure(&ClientConfiguration::saslPluginPath, folder);
+}
 
 Request::~Request() {
   stop.cancel();
@@ -107,8 +117,7 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
     m_requests.emplace(&request, std::move(owned));
     if (handle != nullptr) *handle = &request;
     try {
-      const WithoutSignals guard;
-      request.thread = std::thread(work);
+      request.thread = StartThread(work);
       return QRY_SUCCESS;
     } catch (const std::system_error& error) {
       request.error = {QRY_CLIENT_OUTOFMEM,
@@ -135,8 +144,16 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
   close();
   ConnectionFailure failure{ConnectionStatus::Success, ""};
   try {
-    m_session->connect(std::make_shared<Engine>(ReadOptions(address, properties)),
-                       std::chrono::seconds(g_queryTimeout));
+    const Properties given(properties);
+    const Address where = ParseAddress(address);
+    const ServerOptions options(given, GetConfiguration());
+    std::shared_ptr<Backend> backend;
+    if (where.isEmbedded()) {
+      backend = std::make_shared<Engine>(ReadOptions(given));
+    } else {
+      backend = std::make_shared<Server>(where, options);
+    }
+    m_session->connect(std::move(backend), options.configuration.queryTimeout);
   } catch (const ConnectionFailure& thrown) {
     failure = thrown;
   } catch (const DrillClientError& error) {

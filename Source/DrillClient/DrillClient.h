@@ -140,79 +140,45 @@ struct FieldMetadata {
   std::int32_t scale = 0;
 };
 
-/// The values of one column in a batch: an array that can be read in place, row by row or as a whole.
+/// The values of one column in a batch: arrays that can be read in place, row by row or as a whole.
 class ValueVector {
  public:
-  /// With room for so many rows, and for so many bytes if their length differs; more come when needed.
-  ///
-  /// The memory was a moment ago in another thread's hands, which read the last batch. Clearing it brings it
-  /// back in one go; value by value that takes a quarter of the time of reading a table.
-  explicit ValueVector(MinorType type, std::size_t rows = 0, std::size_t bytes = 0)
-      : m_width(GetValueWidth(type)), m_nulls(rows) {
-    m_nulls.clear();
-    if (m_width == 0) {
-      m_offsets.resize(rows + 1);
-      m_offsets.resize(1);
-    }
-    m_capacity = m_width == 0 ? bytes : rows * m_width;
-    m_data = std::make_unique<char[]>(m_capacity);
-  }
+  struct Arrays {
+    const char* data;              ///< all values, one after the other; perhaps not aligned
+    const std::uint32_t* offsets;  ///< size + 1 places in the data, for types whose values differ in length
+    const std::uint8_t* nulls;     ///< 1 for a null
+  };
+  /// `memory` keeps the arrays.
+  ValueVector(MinorType type, std::size_t size, const Arrays& arrays, std::shared_ptr<const void> memory)
+      : m_width(GetValueWidth(type)), m_size(size), m_arrays(arrays), m_memory(std::move(memory)) {}
 
-  std::size_t size() const { return m_nulls.size(); }
-  bool isNull(std::size_t row) const { return m_nulls[row] != 0; }
+  std::size_t size() const { return m_size; }
+  bool isNull(std::size_t row) const { return m_arrays.nulls[row] != 0; }
 
   /// The value's bytes, valid as long as the batch; of a null, any bytes.
   std::string_view getValue(std::size_t row) const {
-    if (m_width != 0) return {m_data.get() + row * m_width, m_width};
-    return {m_data.get() + m_offsets[row], m_offsets[row + 1] - m_offsets[row]};
+    if (m_width != 0) return {m_arrays.data + row * m_width, m_width};
+    const std::uint32_t begin = m_arrays.offsets[row];
+    return {m_arrays.data + begin, m_arrays.offsets[row + 1] - begin};
   }
 
   /// A value of a fixed-width type: get<std::int64_t>(row).
   template <class T>
   T get(std::size_t row) const {
     T value;
-    std::memcpy(&value, m_data.get() + row * sizeof(T), sizeof(T));
+    std::memcpy(&value, m_arrays.data + row * sizeof(T), sizeof(T));
     return value;
   }
 
   std::size_t getWidth() const { return m_width; }  ///< 0: see the offsets
-  std::size_t getDataSize() const { return m_size; }
-  const char* getData() const { return m_data.get(); }                  ///< all values, one after the other
-  const std::uint32_t* getOffsets() const { return m_offsets.data(); }  ///< size() + 1 places in the data
-  const std::uint8_t* getNulls() const { return m_nulls.data(); }       ///< 1 for a null
-
-  void append(std::string_view value) {
-    char* const place = extend(value.size());
-    if (!value.empty()) std::memcpy(place, value.data(), value.size());
-    finish(0);
-  }
-  void appendNull() {
-    if (m_width != 0) std::memset(extend(m_width), 0, m_width);
-    finish(1);
-  }
+  const char* getData() const { return m_arrays.data; }
+  const std::uint32_t* getOffsets() const { return m_arrays.offsets; }
+  const std::uint8_t* getNulls() const { return m_arrays.nulls; }
 
  private:
-  char* extend(std::size_t size) {
-    if (m_capacity - m_size < size) reserve(2 * m_capacity + size);
-    m_size += size;
-    return m_data.get() + m_size - size;
-  }
-  void reserve(std::size_t capacity) {
-    auto data = std::make_unique<char[]>(capacity);
-    if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
-    m_data = std::move(data);
-    m_capacity = capacity;
-  }
-  void finish(std::uint8_t null) {
-    m_nulls.push_back(null);
-    if (m_width == 0) m_offsets.push_back(static_cast<std::uint32_t>(m_size));
-  }
-
-  std::size_t m_width;
-  std::unique_ptr<char[]> m_data;
-  std::size_t m_size = 0, m_capacity = 0;
-  std::vector<std::uint32_t> m_offsets{0};
-  std::vector<std::uint8_t> m_nulls;
+  std::size_t m_width, m_size;
+  Arrays m_arrays;
+  std::shared_ptr<const void> m_memory;
 };
 
 /// Some rows of a result, column by column. It depends on nothing else: it may outlive its query and its

@@ -6,15 +6,9 @@
 #include <optional>
 #include <string>
 
-#include "DrillClient/DrillClient.h"
+#include "DrillClient/Properties.h"
 
 namespace Drill {
-
-/// Why a connection wasn't made.
-struct ConnectionFailure {
-  ConnectionStatus status;
-  std::string text;
-};
 
 /// What the user properties of a connection ask for.
 struct Options {
@@ -30,6 +24,6 @@ struct Options {
 };
 
 /// Throws a ConnectionFailure if nothing can connect with them.
-Options ReadOptions(const std::string& address, const DrillUserProperties& properties);
+Options ReadOptions(const Properties& properties);
 
 }  // namespace Drill

@@ -84,7 +84,7 @@ std::unique_ptr<RecordBatch> Query::next() {
   // The first rows come soon, the others in fewer steps.
   m_rowsInBatch = std::min(m_rowsInBatch * 4, m_rowsPerBatch);
   m_dataSizes.resize(m_columns.size());
-  std::vector<ValueVector> vectors;
+  std::vector<VectorBuilder> vectors;
   for (std::size_t i = 0; i < m_columns.size(); ++i)
     vectors.emplace_back(m_columns[i].minorType, m_rowsInBatch, m_dataSizes[i]);
 
@@ -115,11 +115,13 @@ std::unique_ptr<RecordBatch> Query::next() {
     vectors.clear();
     for (const FieldMetadata& column : m_columns) vectors.emplace_back(column.minorType);
   }
-  return std::make_unique<RecordBatch>(m_fields, std::move(vectors));
+  std::vector<ValueVector> columns;
+  for (VectorBuilder& vector : vectors) columns.push_back(vector.take());
+  return std::make_unique<RecordBatch>(m_fields, std::move(columns));
 }
 
 // False when the batch should end with this row.
-bool Query::appendRow(std::vector<ValueVector>& vectors) {
+bool Query::appendRow(std::vector<VectorBuilder>& vectors) {
   bool hasRoom = true;
   for (std::size_t i = 0; i < vectors.size(); ++i) {
     sqlite3_value* const value = sqlite3_column_value(m_statement.get(), static_cast<int>(i));
@@ -145,18 +147,19 @@ bool Query::appendRow(std::vector<ValueVector>& vectors) {
 }
 
 // The first value decides. Only whole numbers give way: to a fraction in the same batch.
-void Query::decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const {
+void Query::decideType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const {
   MinorType type = TypeOfValue(value);
   const bool widens = column.minorType == MinorType::BIGINT && type == MinorType::FLOAT8;
   if (column.minorType != MinorType::LATE && !widens) return;
   if (type == MinorType::BIGINT && m_connection.readsInformationSchema()) type = MinorType::INT;
 
-  ValueVector typed(type);
-  for (std::size_t row = 0; row < vector.size(); ++row) {
-    if (vector.isNull(row)) {
+  const ValueVector numbers = vector.take();
+  VectorBuilder typed(type);
+  for (std::size_t row = 0; row < numbers.size(); ++row) {
+    if (numbers.isNull(row)) {
       typed.appendNull();
     } else {
-      const auto number = static_cast<double>(vector.get<std::int64_t>(row));
+      const auto number = static_cast<double>(numbers.get<std::int64_t>(row));
       typed.append({reinterpret_cast<const char*>(&number), sizeof(number)});
     }
   }

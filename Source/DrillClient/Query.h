@@ -8,6 +8,7 @@
 #include "DrillClient/DrillClient.h"
 #include "DrillClient/Engine.h"
 #include "DrillClient/SqlText.h"
+#include "DrillClient/VectorBuilder.h"
 
 struct sqlite3_value;
 
@@ -32,8 +33,8 @@ class Query {
 
  private:
   std::string act(Engine& engine, const Translation& translation);
-  bool appendRow(std::vector<ValueVector>& vectors);
-  void decideType(FieldMetadata& column, ValueVector& vector, sqlite3_value* value) const;
+  bool appendRow(std::vector<VectorBuilder>& vectors);
+  void decideType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const;
 
   Connection& m_connection;
   const std::size_t m_rowsPerBatch;

@@ -37,7 +37,7 @@ class Server : public testing::Test {
   DrillClient client;
 };
 
-TEST_F(Server, ConnectsOnlyToWhatItIs) {
+TEST_F(Server, SaysWhyItCannotConnect) {
   const struct {
     const char* address;
     Properties properties;
@@ -47,8 +47,9 @@ TEST_F(Server, ConnectsOnlyToWhatItIs) {
       {"local=embedded:31010", {}, 0, ""},
       {"zk=embedded:2181/drill/drillbits1", {{"userName", "anonymous"}, {"enableTLS", "true"}}, 0, ""},
       {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, 0, ""},
-      {"local=drill.example.com:31010", {}, 1, "embedded databases only"},
-      {"zk=embedded:2181,other:2181/drill/drillbits1", {}, 1, "embedded databases only"},
+      {"local=nowhere.invalid:31010", {}, 6, "\"nowhere.invalid\" isn't known"},
+      {"zk=embedded:2181,nowhere.invalid:2181/drill/drillbits1", {}, 6, "isn't known"},
+      {"local=embedded:many", {}, 1, "must be a number from 1 to 65535"},
       {"embedded", {}, 1, "neither"},
       {"local=embedded:1", {{"auth", "SECRET"}}, 7, "only PLAIN, KERBEROS and QORVSASL"},
       {"local=embedded:1", {{"enableTLS", "yes"}}, 1, "enableTLS must be true or false, not \"yes\""},

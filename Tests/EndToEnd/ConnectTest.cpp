@@ -82,7 +82,7 @@ TEST_F(Connect, SaysWhatIsWrong) {
   const Refusal refusals[] = {
       {"DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication",
        "08001", "Host"},
-      {"DSN=Drill Sample;Host=elsewhere", "08S01", "embedded"},
+      {"DSN=Drill Sample;Host=nowhere.invalid", "08S01", "nowhere.invalid"},
       {"DSN=Drill Sample;AdvancedProperties={connectStatus=7;connectError=no such user}", "28000",
        "no such user"},
       {"DSN=Drill Sample;AdvancedProperties={connectStatus=5}", "HYT00", ""},

@@ -5,6 +5,7 @@
 #include <sqlext.h>
 
 #include "DSI/Client/DSISimpleResultSet.h"
+#include "DrillClient/VectorBuilder.h"
 #include "Session.h"
 
 namespace Kovra::Halvo {
@@ -37,8 +38,9 @@ Drill::RecordBatch MakeBatch(const std::vector<Column>& columns) {
   std::vector<Drill::ValueVector> vectors;
   for (const auto& [field, values] : columns) {
     fields.push_back(field);
-    Drill::ValueVector& vector = vectors.emplace_back(field.minorType);
-    for (const std::string& value : values) vector.append(value);
+    Drill::VectorBuilder builder(field.minorType);
+    for (const std::string& value : values) builder.append(value);
+    vectors.push_back(builder.take());
   }
   return {std::make_shared<const std::vector<FieldMetadata>>(std::move(fields)), std::move(vectors)};
 }

@@ -1,0 +1,28 @@
+#include "DrillClient/Properties.h"
+
+#include <algorithm>
+
+#include "DrillClient/SqlText.h"
+
+namespace Drill {
+
+std::optional<std::string> Properties::find(std::string_view name) const {
+  const auto found = std::ranges::find_if(m_all, [&](const auto& one) { return SameName(one.first, name); });
+  return found == m_all.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool Properties::readFlag(std::string_view name, bool otherwise) const {
+  const std::string value = find(name).value_or(otherwise ? "true" : "false");
+  const bool isTrue = SameName(value, "true");
+  if (!isTrue && !SameName(value, "false"))
+    throw ConnectionFailure{ConnectionStatus::Failure, "The user property " + std::string(name) +
+                                                           " must be true or false, not \"" + value + "\"."};
+  return isTrue;
+}
+
+void Properties::refuse(std::string_view name, const std::string& value) {
+  throw ConnectionFailure{ConnectionStatus::Failure,
+                          "The user property " + std::string(name) + " can't be \"" + value + "\"."};
+}
+
+}  // namespace Drill

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <charconv>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "DrillClient/Backend.h"
+
+namespace Drill {
+
+/// Looks user properties up whatever the case of their names. Values that nothing can connect with are thrown
+/// as ConnectionFailures.
+class Properties {
+ public:
+  explicit Properties(const DrillUserProperties& properties) : m_all(properties.getProperties()) {}
+
+  const std::map<std::string, std::string>& getAll() const { return m_all; }
+  std::optional<std::string> find(std::string_view name) const;
+  bool readFlag(std::string_view name, bool otherwise) const;
+
+  /// Numbers with dots between them; those that aren't given stay as they are.
+  template <class... Numbers>
+  void read(std::string_view name, Numbers&... numbers) const {
+    const auto text = find(name);
+    if (!text) return;
+    const char* at = text->data();
+    const char* const end = at + text->size();
+    bool isNumber = true;
+    const auto readNext = [&](auto& number) {
+      if (at == end) return;
+      const auto [next, error] = std::from_chars(at + (at != text->data()), end, number);
+      isNumber = isNumber && error == std::errc() && (next == end || *next == '.');
+      at = next;
+    };
+    (readNext(numbers), ...);
+    if (!isNumber || at != end || text->empty()) refuse(name, *text);
+  }
+
+ private:
+  [[noreturn]] static void refuse(std::string_view name, const std::string& value);
+
+  const std::map<std::string, std::string>& m_all;
+};
+
+}  // namespace Drill

@@ -1,0 +1,237 @@
+#include "DrillClient/Server/Batches.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Values.h"
+#include "DrillClient/VectorBuilder.h"
+
+namespace Drill {
+namespace {
+
+// How the server describes a column, or a part of one.
+struct FieldDefinition {
+  FieldMetadata metadata;
+  std::vector<std::string_view> children;
+  std::int32_t bufferLength = 0;
+};
+
+FieldDefinition ReadDefinition(std::string_view bytes) {
+  FieldDefinition field;
+  std::string_view type, name;
+  ReadFields(bytes, Field{1, type}, Field{2, name}, Field{3, field.children}, Field{7, field.bufferLength});
+  FieldMetadata& metadata = field.metadata;
+  ReadFields(type, Field{1, metadata.minorType}, Field{2, metadata.dataMode}, Field{4, metadata.precision},
+             Field{5, metadata.scale});
+  ReadFields(name, Field{2, metadata.name});
+  if (field.bufferLength < 0) throw DamagedMessage();
+  return field;
+}
+
+std::span<char> TakeFront(std::span<char>& bytes, std::size_t size) {
+  if (size > bytes.size()) throw DamagedMessage();
+  const std::span<char> front = bytes.first(size);
+  bytes = bytes.subspan(size);
+  return front;
+}
+
+bool IsOldDecimal(MinorType type) {
+  return (type >= MinorType::DECIMAL9 && type <= MinorType::DECIMAL38SPARSE) ||
+         type == MinorType::DECIMAL28DENSE || type == MinorType::DECIMAL38DENSE;
+}
+
+// The bytes that the server takes for a value: 0 where they differ, none for types that can't be read.
+std::optional<std::size_t> GetWidthAtServer(MinorType type) {
+  switch (type) {
+    case MinorType::VARCHAR:
+    case MinorType::VAR16CHAR:
+    case MinorType::VARBINARY:
+    case MinorType::VARDECIMAL:
+      return 0;
+    case MinorType::INTERVALYEAR:
+      return 4;
+    case MinorType::INTERVALDAY:
+      return 12;
+    case MinorType::INTERVAL:
+      return 16;
+    case MinorType::TIMETZ:
+    case MinorType::TIMESTAMPTZ:
+      return std::nullopt;
+    default: {
+      const std::size_t width = GetValueWidth(type);
+      return width == 0 ? std::nullopt : std::optional(width);
+    }
+  }
+}
+
+class BatchParser {
+ public:
+  explicit BatchParser(const Message& message) : m_memory(std::make_shared<Memory>()), m_data(message.data) {
+    m_memory->message = message.memory;
+    std::string_view batch;
+    std::int32_t rows = 0;
+    ReadFields(message.body, Field{3, batch});
+    ReadFields(batch, Field{1, rows}, Field{2, m_fields});
+    // Columns that can't be read need no bytes for their rows.
+    static constexpr std::size_t kMostWithoutBytes = 65536;
+    m_rows = rows;
+    if (rows < 0 || m_rows > std::max(kMostWithoutBytes, 8 * m_data.size())) throw DamagedMessage();
+  }
+
+  std::unique_ptr<RecordBatch> parse() {
+    auto fields = std::make_shared<std::vector<FieldMetadata>>();
+    std::vector<ValueVector> vectors;
+    for (const std::string_view bytes : m_fields) {
+      const FieldDefinition field = ReadDefinition(bytes);
+      vectors.push_back(readColumn(field, TakeFront(m_data, field.bufferLength)));
+      fields->push_back(field.metadata);
+    }
+    return std::make_unique<RecordBatch>(std::move(fields), std::move(vectors));
+  }
+
+ private:
+  // What the batch's arrays lie in.
+  struct Memory {
+    std::shared_ptr<char[]> message;
+    std::vector<std::unique_ptr<char[]>> arrays;
+  };
+
+  template <class T>
+  T* allocate(std::size_t count) {
+    return reinterpret_cast<T*>(m_memory->arrays.emplace_back(new char[count * sizeof(T)]).get());
+  }
+  // All columns share them.
+  template <class T>
+  const T* getFilled(std::span<const char>& filled, char value, std::size_t count) {
+    if (filled.size() < count * sizeof(T)) {
+      char* const bytes = allocate<char>(count * sizeof(T));
+      std::memset(bytes, value, count * sizeof(T));
+      filled = {bytes, count * sizeof(T)};
+    }
+    return reinterpret_cast<const T*>(filled.data());
+  }
+
+  ValueVector readColumn(const FieldDefinition& field, std::span<char> bytes);
+  ValueVector makeNulls(MinorType type);
+  const std::uint8_t* readNulls(std::span<char> isValue);
+  ValueVector::Arrays readVariable(const FieldDefinition& field, std::span<char> bytes);
+  const char* readBits(std::span<char> bytes);
+  ValueVector rewrite(const FieldMetadata& field, const ValueVector::Arrays& values);
+
+  const std::shared_ptr<Memory> m_memory;
+  std::span<char> m_data;
+  std::vector<std::string_view> m_fields;
+  std::size_t m_rows = 0;
+  std::span<const char> m_zeros, m_ones;
+};
+
+ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char> bytes) {
+  const MinorType type = field.metadata.minorType;
+  if (IsOldDecimal(type))
+    throw DrillClientError{QRY_FAILURE, "The column \"" + field.metadata.name +
+                                            "\" is a DECIMAL of an old kind, which can't be read. "
+                                            "CAST(... AS VARCHAR) reads it as text."};
+  const std::optional<std::size_t> width = GetWidthAtServer(type);
+  if (!width || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);
+
+  const std::uint8_t* nulls = nullptr;
+  FieldDefinition values = field;
+  if (field.metadata.dataMode == DataMode::Optional) {
+    if (field.children.size() < 2) throw DamagedMessage();
+    nulls = readNulls(TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength));
+    values = ReadDefinition(field.children[1]);
+  } else {
+    nulls = getFilled<std::uint8_t>(m_zeros, 0, m_rows);
+  }
+
+  ValueVector::Arrays arrays{bytes.data(), nullptr, nulls};
+  if (*width == 0) {
+    arrays = readVariable(values, bytes);
+    arrays.nulls = nulls;
+  } else if (type == MinorType::BIT) {
+    arrays.data = readBits(bytes);
+  } else if (bytes.size() / *width < m_rows) {
+    throw DamagedMessage();
+  }
+  const bool isAsWanted =
+      *width == GetValueWidth(type) && type != MinorType::VAR16CHAR && type != MinorType::VARDECIMAL;
+  return isAsWanted ? ValueVector(type, m_rows, arrays, m_memory) : rewrite(field.metadata, arrays);
+}
+
+ValueVector BatchParser::makeNulls(MinorType type) {
+  const std::size_t width = GetValueWidth(type);
+  const ValueVector::Arrays arrays{getFilled<char>(m_zeros, 0, width * m_rows),
+                                   getFilled<std::uint32_t>(m_zeros, 0, width == 0 ? m_rows + 1 : 0),
+                                   getFilled<std::uint8_t>(m_ones, 1, m_rows)};
+  return {type, m_rows, arrays, m_memory};
+}
+
+const std::uint8_t* BatchParser::readNulls(std::span<char> isValue) {
+  if (isValue.size() < m_rows) throw DamagedMessage();
+  for (char& byte : isValue) byte = static_cast<char>(byte == 0);
+  return reinterpret_cast<const std::uint8_t*>(isValue.data());
+}
+
+ValueVector::Arrays BatchParser::readVariable(const FieldDefinition& field, std::span<char> bytes) {
+  if (m_rows == 0) return {bytes.data(), getFilled<std::uint32_t>(m_zeros, 0, 1), nullptr};
+  if (field.children.empty()) throw DamagedMessage();
+  const std::span<char> given = TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength);
+  if (given.size() / sizeof(std::uint32_t) < m_rows + 1) throw DamagedMessage();
+
+  auto* const offsets = allocate<std::uint32_t>(m_rows + 1);
+  std::memcpy(offsets, given.data(), (m_rows + 1) * sizeof(std::uint32_t));
+  bool isDamaged = offsets[m_rows] > bytes.size();
+  for (std::size_t i = 0; i < m_rows; ++i) isDamaged |= offsets[i] > offsets[i + 1];
+  if (isDamaged) throw DamagedMessage();
+  return {bytes.data(), offsets, nullptr};
+}
+
+const char* BatchParser::readBits(std::span<char> bytes) {
+  if (bytes.size() < (m_rows + 7) / 8) throw DamagedMessage();
+  char* const values = allocate<char>(m_rows);
+  for (std::size_t i = 0; i < m_rows; ++i) values[i] = static_cast<char>(bytes[i / 8] >> i % 8 & 1);
+  return values;
+}
+
+// Values that the server writes in another way.
+ValueVector BatchParser::rewrite(const FieldMetadata& field, const ValueVector::Arrays& values) {
+  const auto numberAt = [&](std::size_t place) {
+    std::int32_t number;
+    std::memcpy(&number, values.data + place * sizeof(number), sizeof(number));
+    return number;
+  };
+  const auto makeText = [&](std::size_t row) {
+    const auto bytes = [&] {
+      return std::string_view(values.data + values.offsets[row],
+                              values.offsets[row + 1] - values.offsets[row]);
+    };
+    switch (field.minorType) {
+      case MinorType::VARDECIMAL:
+        return DecimalToText(bytes(), field.scale);
+      case MinorType::VAR16CHAR:
+        return Utf16ToText(bytes());
+      case MinorType::INTERVALYEAR:
+        return YearIntervalToText(numberAt(row));
+      case MinorType::INTERVALDAY:
+        return DayIntervalToText(numberAt(3 * row), numberAt(3 * row + 1));
+      default:
+        return IntervalToText(numberAt(4 * row), numberAt(4 * row + 1), numberAt(4 * row + 2));
+    }
+  };
+  VectorBuilder texts(field.minorType, m_rows);
+  for (std::size_t row = 0; row < m_rows; ++row) {
+    if (values.nulls[row] != 0) {
+      texts.appendNull();
+    } else {
+      texts.append(makeText(row));
+    }
+  }
+  return texts.take();
+}
+
+}  // namespace
+
+std::unique_ptr<RecordBatch> ReadBatch(const Message& message) { return BatchParser(message).parse(); }
+
+}  // namespace Drill

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <protozero/pbf_reader.hpp>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+namespace Drill {
+
+/// A message from the server breaks the rules of its own format. So does any protozero::exception.
+struct DamagedMessage : protozero::exception {
+  const char* what() const noexcept override { return "the server sent a damaged message"; }
+};
+
+/// One field of a message, and where its value goes: Field{2, record.name}.
+template <class T>
+struct Field {
+  std::uint32_t number;
+  T& target;
+};
+template <class T>
+Field(std::uint32_t, T&) -> Field<T>;
+
+/// Takes a protobuf message apart. Fields that aren't named here are skipped.
+///
+/// Targets: numbers and enumerations, texts, std::optional and std::vector of them (for repeated fields), and
+/// whatever has a function ReadMessage(std::string_view, T&).
+template <class... Targets>
+void ReadFields(std::string_view message, Field<Targets>... fields);
+
+template <class T>
+void ReadField(protozero::pbf_reader& field, T& target) {
+  using protozero::pbf_wire_type;
+  const auto expect = [&](pbf_wire_type type) {
+    if (field.wire_type() != type) throw DamagedMessage();
+  };
+  if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
+    if (field.wire_type() == pbf_wire_type::fixed64) {
+      target = static_cast<T>(field.get_fixed64());
+    } else {
+      expect(pbf_wire_type::varint);
+      target = static_cast<T>(field.get_uint64());
+    }
+  } else {
+    expect(pbf_wire_type::length_delimited);
+    const protozero::data_view view = field.get_view();
+    const std::string_view bytes(view.data(), view.size());
+    if constexpr (std::is_same_v<T, std::string> || std::is_same_v<T, std::string_view>) {
+      target = T(bytes);
+    } else {
+      ReadMessage(bytes, target);
+    }
+  }
+}
+
+template <class T>
+void ReadField(protozero::pbf_reader& field, std::optional<T>& target) {
+  ReadField(field, target.emplace());
+}
+
+template <class T>
+void ReadField(protozero::pbf_reader& field, std::vector<T>& target) {
+  ReadField(field, target.emplace_back());
+}
+
+template <class... Targets>
+void ReadFields(std::string_view message, Field<Targets>... fields) {
+  protozero::pbf_reader reader(message.data(), message.size());
+  while (reader.next()) {
+    const bool isKnown = ((reader.tag() == fields.number && (ReadField(reader, fields.target), true)) || ...);
+    if (!isKnown) reader.skip();
+  }
+}
+
+}  // namespace Drill

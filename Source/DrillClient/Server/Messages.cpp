@@ -1,0 +1,120 @@
+#include "DrillClient/Server/Messages.h"
+
+#include <algorithm>
+#include <cstring>
+#include <protozero/pbf_writer.hpp>
+
+#include "DrillClient/Server/Fields.h"
+
+namespace Drill {
+
+std::string EncodeMessage(MessageMode mode, std::int32_t id, RpcType type, std::string_view body) {
+  std::string message;
+  protozero::pbf_writer writer(message);
+  {
+    protozero::pbf_writer header(writer, 1);
+    header.add_enum(1, static_cast<std::int32_t>(mode));
+    header.add_int32(2, id);
+    header.add_enum(3, static_cast<std::int32_t>(type));
+  }
+  writer.add_message(2, body.data(), body.size());
+
+  std::string framed;
+  protozero::write_varint(std::back_inserter(framed), message.size());
+  return framed += message;
+}
+
+std::string_view Acknowledgement() { return {"\x08\x01", 2}; }  // field 1, true
+
+std::span<char> MessageAssembler::getRoom() {
+  if (!m_memory) return std::span(m_staging).subspan(m_end);
+  if (m_size == m_capacity) enlarge(2 * m_capacity);
+  return {m_memory.get() + m_size, m_capacity - m_size};
+}
+
+void MessageAssembler::enlarge(std::size_t capacity) {
+  capacity = std::min(capacity, m_length);
+  const auto memory = std::make_shared_for_overwrite<char[]>(capacity);
+  if (m_size != 0) std::memcpy(memory.get(), m_memory.get(), m_size);
+  m_memory = memory;
+  m_capacity = capacity;
+}
+
+void MessageAssembler::beginMessage() {
+  const std::string_view bytes(m_staging.data() + m_begin, m_end - m_begin);
+  const auto isLast = [](char byte) { return (byte & 0x80) == 0; };
+  const auto last = std::find_if(bytes.begin(), bytes.end(), isLast);
+  if (last == bytes.end()) {
+    if (bytes.size() >= 5) throw DamagedMessage();
+    std::memmove(m_staging.data(), bytes.data(), bytes.size());
+    m_begin = 0;
+    m_end = bytes.size();
+    return;
+  }
+  const char* at = bytes.data();
+  const std::uint64_t length = protozero::decode_varint(&at, bytes.data() + bytes.size());
+  if (length == 0 || length > INT32_MAX) throw DamagedMessage();
+
+  m_begin = at - m_staging.data();
+  m_length = length;
+  m_size = 0;
+  enlarge(m_longest);
+  m_size = std::min(m_length, m_end - m_begin);
+  std::memcpy(m_memory.get(), at, m_size);
+  m_begin += m_size;
+}
+
+std::optional<Message> MessageAssembler::next() {
+  if (!m_memory) beginMessage();
+  if (!m_memory || m_size < m_length) return std::nullopt;
+
+  m_longest = std::max(m_longest, m_length);
+  Message message;
+  message.memory = std::move(m_memory);
+  std::string_view header, data;
+  ReadFields({message.memory.get(), m_length}, Field{1, header}, Field{2, message.body}, Field{3, data});
+  ReadFields(header, Field{1, message.mode}, Field{2, message.id}, Field{3, message.type});
+  if (!data.empty())
+    message.data = {message.memory.get() + (data.data() - message.memory.get()), data.size()};
+  return message;
+}
+
+// ---- Bodies ----
+
+void ReadMessage(std::string_view bytes, QueryId& id) {
+  ReadFields(bytes, Field{1, id.part1}, Field{2, id.part2});
+}
+
+std::string Encode(const QueryId& id) {
+  std::string bytes;
+  protozero::pbf_writer writer(bytes);
+  writer.add_sfixed64(1, id.part1);
+  writer.add_sfixed64(2, id.part2);
+  return bytes;
+}
+
+void ReadMessage(std::string_view bytes, ServerError& error) {
+  std::string_view exception;
+  ReadFields(bytes, Field{4, error.message}, Field{5, exception});
+  ReadFields(exception, Field{2, error.exception});
+}
+
+std::string ToText(const std::vector<ServerError>& errors) {
+  for (const ServerError& error : errors) {
+    if (!error.message.empty()) return error.message;
+    if (!error.exception.empty()) return error.exception;
+  }
+  return "The server gives no reason.";
+}
+
+QueryNews ReadQueryNews(const Message& message) {
+  QueryNews news;
+  if (message.type == RpcType::QueryData) {
+    ReadFields(message.body, Field{1, news.id});
+  } else {
+    ReadFields(message.body, Field{1, news.state}, Field{2, news.id}, Field{3, news.errors});
+  }
+  return news;
+}
+
+}  // namespace Drill

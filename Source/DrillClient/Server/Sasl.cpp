@@ -1,0 +1,171 @@
+#include "DrillClient/Server/Sasl.h"
+
+#include <dlfcn.h>
+#include <sasl/sasl.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "DrillClient/Log.h"
+
+namespace Drill {
+namespace {
+
+[[noreturn]] void Fail(const std::string& text) {
+  throw ConnectionFailure{ConnectionStatus::AuthenticationFailure, text};
+}
+
+using Procedure = int (*)();
+template <class Function>
+Procedure ToProcedure(Function* function) {
+  return reinterpret_cast<Procedure>(reinterpret_cast<void (*)()>(function));
+}
+
+int TellFolders(void* folders, const char** path) {
+  *path = static_cast<const std::string*>(folders)->c_str();
+  return SASL_OK;
+}
+
+int WriteToLog(void*, int level, const char* message) {
+  if (level <= SASL_LOG_WARN) Log(LogLevel::Debug, message);  // others may tell secrets
+  return SASL_OK;
+}
+
+// Nobody but who logged in: acting for somebody else is a matter of the handshake.
+int TellUser(void*, int, const char** result, unsigned* length) {
+  *result = "";
+  if (length != nullptr) *length = 0;
+  return SASL_OK;
+}
+
+// Cyrus SASL. It stays loaded once it is, and so does what it was told.
+class Library {
+ public:
+  static const Library& load(const std::string& pluginFolder) {
+    static const Library& library = *new Library(pluginFolder);
+    return library;
+  }
+  static const Library& get() { return load(""); }
+
+  decltype(&sasl_client_init) initialize;
+  decltype(&sasl_client_new) create;
+  decltype(&sasl_client_start) start;
+  decltype(&sasl_client_step) step;
+  decltype(&sasl_setprop) setProperty;
+  decltype(&sasl_getprop) getProperty;
+  decltype(&sasl_errdetail) explain;
+  decltype(&sasl_encode) encode;
+  decltype(&sasl_decode) decode;
+  decltype(&sasl_dispose) dispose;
+
+ private:
+  explicit Library(const std::string& pluginFolder) {
+    void* const library = dlopen("libsasl2.so.2", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (library == nullptr) Fail("Cyrus SASL, which Kerberos needs, can't be loaded: install libsasl2-2.");
+    const auto find = [library](const char* name, auto& function) {
+      function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name));
+      if (function == nullptr) Fail(std::string("Cyrus SASL has no function ") + name + ".");
+    };
+    find("sasl_client_init", initialize);
+    find("sasl_client_new", create);
+    find("sasl_client_start", start);
+    find("sasl_client_step", step);
+    find("sasl_setprop", setProperty);
+    find("sasl_getprop", getProperty);
+    find("sasl_errdetail", explain);
+    find("sasl_encode", encode);
+    find("sasl_decode", decode);
+    find("sasl_dispose", dispose);
+
+    Dl_info place{};
+    dladdr(reinterpret_cast<void*>(initialize), &place);
+    m_folders = pluginFolder + (pluginFolder.empty() ? "" : ":") +
+                (std::filesystem::path(place.dli_fname).parent_path() / "sasl2").string();
+    if (initialize(m_callbacks) != SASL_OK) Fail("Cyrus SASL doesn't start.");
+  }
+
+  std::string m_folders;
+  const sasl_callback_t m_callbacks[3] = {{SASL_CB_GETPATH, ToProcedure(TellFolders), &m_folders},
+                                          {SASL_CB_LOG, ToProcedure(WriteToLog), nullptr},
+                                          {SASL_CB_LIST_END, nullptr, nullptr}};
+};
+
+constexpr unsigned kLeastEncryption = 2, kMostEncryption = 256;  // 1 would only sign
+
+}  // namespace
+
+void SaslClient::Dispose::operator()(sasl_conn* connection) const { Library::get().dispose(&connection); }
+
+SaslClient::SaslClient(const SaslOptions& options) : m_mechanism(options.mechanism) {
+  static const sasl_callback_t kCallbacks[] = {{SASL_CB_USER, ToProcedure(TellUser), nullptr},
+                                               {SASL_CB_LIST_END, nullptr, nullptr}};
+  const Library& library = Library::load(options.pluginFolder);
+  sasl_conn_t* connection = nullptr;
+  if (library.create(options.service.c_str(), options.host.c_str(), nullptr, nullptr, kCallbacks, 0,
+                     &connection) != SASL_OK)
+    Fail("Cyrus SASL has no room for another connection.");
+  m_connection.reset(connection);
+
+  sasl_security_properties_t security{};
+  if (options.maxWrappedSize != 0) {
+    security.min_ssf = kLeastEncryption;
+    security.max_ssf = kMostEncryption;
+    security.maxbufsize = static_cast<unsigned>(options.maxWrappedSize);
+  }
+  library.setProperty(connection, SASL_SEC_PROPS, &security);
+}
+
+std::string SaslClient::finishStep(int result, const char* data, unsigned size) {
+  if (result == SASL_NOMECH)
+    Fail("Cyrus SASL has no module for " + m_mechanism + ": install libsasl2-modules-gssapi-mit.");
+  if (result != SASL_OK && result != SASL_CONTINUE) Fail(Library::get().explain(m_connection.get()));
+  m_isDone = result == SASL_OK;
+  return data == nullptr ? std::string() : std::string(data, size);
+}
+
+std::string SaslClient::begin() {
+  const char *data = nullptr, *mechanism = nullptr;
+  unsigned size = 0;
+  const int result =
+      Library::get().start(m_connection.get(), m_mechanism.c_str(), nullptr, &data, &size, &mechanism);
+  return finishStep(result, data, size);
+}
+
+std::string SaslClient::answer(std::string_view challenge) {
+  const char* data = nullptr;
+  unsigned size = 0;
+  const int result = Library::get().step(m_connection.get(), challenge.data(),
+                                         static_cast<unsigned>(challenge.size()), nullptr, &data, &size);
+  return finishStep(result, data, size);
+}
+
+std::string SaslClient::encode(std::string_view plain) {
+  const Library& library = Library::get();
+  const void* value = nullptr;
+  library.getProperty(m_connection.get(), SASL_MAXOUTBUF, &value);
+  const std::size_t most = *static_cast<const unsigned*>(value);
+  std::string coded;
+  while (!plain.empty()) {
+    const std::string_view part = plain.substr(0, most);
+    const char* data = nullptr;
+    unsigned size = 0;
+    if (library.encode(m_connection.get(), part.data(), static_cast<unsigned>(part.size()), &data, &size) !=
+        SASL_OK)
+      throw ConnectionLost(library.explain(m_connection.get()));
+    coded.append(data, size);
+    plain.remove_prefix(part.size());
+  }
+  return coded;
+}
+
+std::string SaslClient::decode(std::string_view coded) {
+  const Library& library = Library::get();
+  const char* data = nullptr;
+  unsigned size = 0;
+  if (library.decode(m_connection.get(), coded.data(), static_cast<unsigned>(coded.size()), &data, &size) !=
+      SASL_OK)
+    throw ConnectionLost(library.explain(m_connection.get()));
+  return {data, size};
+}
+
+}  // namespace Drill

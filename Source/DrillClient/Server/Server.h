@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "DrillClient/Backend.h"
+#include "DrillClient/Server/Channel.h"
+#include "DrillClient/Server/ServerMeta.h"
+#include "DrillClient/Server/ServerOptions.h"
+
+namespace Drill {
+
+/// A Drill server that somebody is connected to.
+class Server : public Backend {
+ public:
+  /// Connects and logs in. Throws a ConnectionFailure.
+  Server(const Address& address, const ServerOptions& options);
+
+  void close() override;
+  bool isConnected() const override { return m_channel->isOpen(); }
+  const ServerInfo& getServerInfo() const override { return m_info; }
+  bool isConvertSupported(MinorType from, MinorType to) const override {
+    return m_conversions.contains({from, to});
+  }
+
+  PreparedStatement prepare(const std::string& sql, const StopSignal& stop) override;
+  std::unique_ptr<Rows> execute(const PreparedStatement& statement, const StopSignal& stop) override;
+  std::vector<meta::CatalogMetadata> listCatalogs(const NamePatterns& names, const StopSignal& stop) override;
+  std::vector<meta::SchemaMetadata> listSchemas(const NamePatterns& names, const StopSignal& stop) override;
+  std::vector<meta::TableMetadata> listTables(const NamePatterns& names, const TableTypes& types,
+                                              const StopSignal& stop) override;
+  std::vector<meta::ColumnMetadata> listColumns(const NamePatterns& names, const StopSignal& stop) override;
+
+ private:
+  ServerInfo m_info;
+  Conversions m_conversions;
+  std::shared_ptr<Channel> m_channel;
+};
+
+}  // namespace Drill

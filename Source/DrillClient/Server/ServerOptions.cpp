@@ -1,0 +1,93 @@
+#include "DrillClient/Server/ServerOptions.h"
+
+#include <algorithm>
+
+#include "DrillClient/SqlText.h"
+
+namespace Drill {
+namespace {
+
+constexpr const char* kMechanisms[] = {"PLAIN", "KERBEROS", "QORVSASL"};
+
+// Servers get the others.
+constexpr const char* kOwnProperties[] = {
+    "auth",
+    "userName",
+    "password",
+    "service_name",
+    "service_host",
+    "sasl_encrypt",
+    "enableTLS",
+    "TLSProtocol",
+    "certFilePath",
+    "disableHostVerification",
+    "disableCertVerification",
+    "useSystemTrustStore",
+    "support_complex_types",
+};
+
+Endpoint ParseEndpoint(std::string_view text, const char* defaultPort) {
+  const std::size_t colon = text.rfind(':');
+  Endpoint endpoint{std::string(text.substr(0, colon)),
+                    colon == text.npos ? defaultPort : std::string(text.substr(colon + 1))};
+  std::uint16_t port = 0;
+  const char* const end = endpoint.port.data() + endpoint.port.size();
+  if (std::from_chars(endpoint.port.data(), end, port).ptr != end || port == 0)
+    throw ConnectionFailure{ConnectionStatus::Failure,
+                            "The port of \"" + std::string(text) + "\" must be a number from 1 to 65535."};
+  if (endpoint.host.starts_with('[') && endpoint.host.ends_with(']'))
+    endpoint.host = endpoint.host.substr(1, endpoint.host.size() - 2);  // an address of IPv6
+  return endpoint;
+}
+
+}  // namespace
+
+std::string ToText(const Endpoint& endpoint) { return endpoint.host + ":" + endpoint.port; }
+
+Address ParseAddress(const std::string& text) {
+  const bool isZooKeeper = text.starts_with("zk=");
+  if (!isZooKeeper && !text.starts_with("local="))
+    throw ConnectionFailure{ConnectionStatus::Failure, "The address \"" + text +
+                                                           "\" is neither \"local=host:port\" nor "
+                                                           "\"zk=host:port,host:port/root/id\"."};
+  std::string_view hosts = std::string_view(text).substr(text.find('=') + 1);
+  Address address;
+  if (isZooKeeper) {
+    const std::size_t slash = std::min(hosts.find('/'), hosts.size());
+    address.clusterPath = hosts.substr(slash);
+    hosts = hosts.substr(0, slash);
+    if (address.clusterPath.empty()) address.clusterPath = "/drill/drillbits1";
+  }
+  for (std::size_t comma = 0; comma != hosts.npos;) {
+    comma = isZooKeeper ? hosts.find(',') : hosts.npos;
+    address.hosts.push_back(ParseEndpoint(hosts.substr(0, comma), isZooKeeper ? "2181" : "31010"));
+    hosts.remove_prefix(std::min(comma, hosts.size() - 1) + 1);
+  }
+  return address;
+}
+
+ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration given)
+    : configuration(std::move(given)),
+      usesTls(properties.readFlag("enableTLS", false)),
+      tls{properties.find("TLSProtocol").value_or("tlsv12+"), properties.find("certFilePath").value_or(""),
+          !properties.readFlag("disableCertVerification", false),
+          !properties.readFlag("disableHostVerification", false)},
+      userName(properties.find("userName").value_or("anonymous")),
+      password(properties.find("password").value_or("")),
+      mechanism(ToUpper(properties.find("auth").value_or(""))),
+      serviceName(properties.find("service_name").value_or("drill")),
+      serviceHost(properties.find("service_host").value_or("")),
+      enforcesSaslEncryption(properties.readFlag("sasl_encrypt", false)),
+      supportsComplexTypes(properties.readFlag("support_complex_types", false)) {
+  if (properties.readFlag("useSystemTrustStore", false)) tls.certificateFile.clear();
+  if (!mechanism.empty() && std::ranges::find(kMechanisms, mechanism) == std::end(kMechanisms))
+    throw ConnectionFailure{
+        ConnectionStatus::AuthenticationFailure,
+        "There is no authentication \"" + mechanism + "\", only PLAIN, KERBEROS and QORVSASL."};
+  for (const auto& [name, value] : properties.getAll()) {
+    const auto isName = [&name = name](const char* own) { return SameName(own, name); };
+    if (!value.empty() && std::ranges::none_of(kOwnProperties, isName)) forServer.emplace(name, value);
+  }
+}
+
+}  // namespace Drill

@@ -1,0 +1,187 @@
+#include "DrillClient/Server/Tls.h"
+
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <array>
+
+namespace Drill {
+namespace {
+
+[[noreturn]] void Fail(const std::string& text) {
+  throw ConnectionFailure{ConnectionStatus::HandshakeFailure, text};
+}
+
+struct Protocol {
+  std::string_view name;
+  int lowest, highest;
+};
+constexpr Protocol kProtocols[] = {
+    {"tlsv1+", TLS1_VERSION, 0},
+    {"tlsv11+", TLS1_1_VERSION, 0},
+    {"tlsv12+", TLS1_2_VERSION, 0},
+    {"tlsv13+", TLS1_3_VERSION, 0},
+    {"tlsv1", TLS1_VERSION, TLS1_VERSION},
+    {"tlsv11", TLS1_1_VERSION, TLS1_1_VERSION},
+    {"tlsv12", TLS1_2_VERSION, TLS1_2_VERSION},
+    {"tlsv13", TLS1_3_VERSION, TLS1_3_VERSION},
+};
+
+struct Free {
+  void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
+  void operator()(SSL* connection) const { SSL_free(connection); }
+};
+
+std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
+  // Else exiting would free what threads of ours still use.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  const auto* const protocol = std::ranges::find(kProtocols, options.protocol, &Protocol::name);
+  if (protocol == std::end(kProtocols))
+    Fail("There is no TLS version \"" + options.protocol + "\"; tlsv12 is one.");
+
+  std::unique_ptr<SSL_CTX, Free> context(SSL_CTX_new(TLS_client_method()));
+  if (!context) throw std::bad_alloc();
+  SSL_CTX_set_min_proto_version(context.get(), protocol->lowest);
+  SSL_CTX_set_max_proto_version(context.get(), protocol->highest);
+  // The old versions need ciphers that are refused otherwise.
+  if (protocol->lowest < TLS1_2_VERSION) SSL_CTX_set_cipher_list(context.get(), "DEFAULT@SECLEVEL=0");
+  SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
+  if (!options.checksCertificate) return context;
+
+  SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+  const char* const file = options.certificateFile.c_str();
+  if (options.certificateFile.empty()) {
+    SSL_CTX_set_default_verify_paths(context.get());
+  } else if (SSL_CTX_load_verify_file(context.get(), file) != 1) {
+    Fail("[30022] The certificates file \"" + options.certificateFile + "\" can't be read.");
+  }
+  return context;
+}
+
+// OpenSSL reads and writes memory here. The socket stays with those who know about threads and signals.
+class TlsLayer : public Layer {
+ public:
+  TlsLayer(SSL_CTX* context, const std::string& host, bool checksHost)
+      : m_tls(SSL_new(context)), m_received(BIO_new(BIO_s_mem())), m_toSend(BIO_new(BIO_s_mem())) {
+    if (!m_tls || m_received == nullptr || m_toSend == nullptr) throw std::bad_alloc();
+    SSL_set_bio(m_tls.get(), m_received, m_toSend);
+    SSL_set_connect_state(m_tls.get());
+    X509_VERIFY_PARAM* const rules = SSL_get0_param(m_tls.get());
+    const bool isAddress = X509_VERIFY_PARAM_set1_ip_asc(rules, host.c_str()) == 1;
+    if (!isAddress) SSL_set_tlsext_host_name(m_tls.get(), host.c_str());
+    if (!checksHost) {
+      X509_VERIFY_PARAM_set1_ip(rules, nullptr, 0);
+    } else if (!isAddress) {
+      X509_VERIFY_PARAM_set1_host(rules, host.data(), host.size());
+    }
+  }
+
+  /// Goes on agreeing on keys. False if the server has to answer first.
+  bool agree() {
+    ERR_clear_error();
+    const int result = SSL_do_handshake(m_tls.get());
+    if (result == 1) return true;
+    if (SSL_get_error(m_tls.get(), result) != SSL_ERROR_WANT_READ) fail();
+    return false;
+  }
+  void receive(std::string_view bytes) {
+    BIO_write(m_received, bytes.data(), static_cast<int>(bytes.size()));
+  }
+  std::string takeOutput() {
+    char* data = nullptr;
+    const long size = BIO_get_mem_data(m_toSend, &data);
+    std::string output(data, size);
+    BIO_reset(m_toSend);
+    return output;
+  }
+
+  std::string encode(std::string_view plain) override {
+    ERR_clear_error();
+    std::size_t written = 0;
+    if (!plain.empty()) SSL_write_ex(m_tls.get(), plain.data(), plain.size(), &written);
+    return takeOutput();
+  }
+
+  std::string decode(std::string_view coded) override {
+    receive(coded);
+    ERR_clear_error();
+    std::string plain;
+    std::array<char, 16 << 10> part;
+    std::size_t size = 0;
+    while (SSL_read_ex(m_tls.get(), part.data(), part.size(), &size) == 1) plain.append(part.data(), size);
+    if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("what came was no TLS");
+    return plain;
+  }
+
+ private:
+  [[noreturn]] void fail() const;
+
+  const std::unique_ptr<SSL, Free> m_tls;
+  BIO* const m_received;
+  BIO* const m_toSend;
+};
+
+void TlsLayer::fail() const {
+  const long verdict = SSL_get_verify_result(m_tls.get());
+  const int reason = ERR_GET_REASON(ERR_peek_error());
+  switch (verdict) {
+    case X509_V_OK:
+      break;
+    case X509_V_ERR_HOSTNAME_MISMATCH:
+    case X509_V_ERR_IP_ADDRESS_MISMATCH:
+      Fail("[30027] The server's certificate is for another host.");
+    case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+    case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+    case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+      Fail("[30028] The server's certificate is from an unknown authority.");
+    default:
+      Fail(std::string("The server's certificate isn't valid: ") + X509_verify_cert_error_string(verdict) +
+           ".");
+  }
+  switch (reason) {
+    case SSL_R_UNSUPPORTED_PROTOCOL:
+    case SSL_R_TLSV1_ALERT_PROTOCOL_VERSION:
+      Fail("[30026] The server speaks no version of TLS that this connection may use.");
+    case SSL_R_WRONG_VERSION_NUMBER:
+      Fail("The server doesn't speak TLS: connect without it (SSL=0), or to another port.");
+    default: {
+      const char* const text = ERR_reason_error_string(ERR_peek_error());
+      Fail(std::string("TLS failed: ") + (text == nullptr ? "no reason is given" : text) + ".");
+    }
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
+                                Deadline deadline) {
+  const auto context = MakeContext(options);
+  auto layer = std::make_unique<TlsLayer>(context.get(), host, options.checksHost);
+  bool hasAnswered = false;
+  try {
+    for (;;) {
+      const bool isDone = layer->agree();
+      const std::string output = layer->takeOutput();
+      for (std::string_view left = output; !left.empty(); left.remove_prefix(socket.send(left)))
+        socket.wait(POLLOUT, deadline);
+      if (isDone) return layer;
+      socket.wait(POLLIN, deadline);
+      std::array<char, 16 << 10> input;
+      const std::size_t size = socket.receive(input);
+      layer->receive({input.data(), size});
+      hasAnswered = hasAnswered || size != 0;
+    }
+  } catch (const ConnectionLost& lost) {
+    if (!hasAnswered)
+      Fail(
+          "The server hung up when TLS began, as one without TLS does: connect without it (SSL=0), or to "
+          "another port.");
+    Fail(std::string("[30007] The connection was lost while TLS began: ") + lost.what() + ".");
+  }
+}
+
+}  // namespace Drill

@@ -1,0 +1,174 @@
+#include "DrillClient/Server/Transport.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+namespace Drill {
+namespace {
+
+std::string DescribeError(int error) { return std::generic_category().message(error); }
+
+// A socket that is connected; otherwise the error. Null when there was no time.
+int Connect(const addrinfo& address, Deadline deadline, int& error) {
+  const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (descriptor < 0) {
+    error = errno;
+    return -1;
+  }
+  const int on = 1;
+  setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+  error = connect(descriptor, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
+  if (error == EINPROGRESS) {
+    socklen_t size = sizeof(error);
+    pollfd end{descriptor, POLLOUT, 0};
+    if (!PollUntil({&end, 1}, deadline)) {
+      error = ETIMEDOUT;
+    } else if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0) {
+      error = errno;
+    }
+  }
+  if (error == 0) return descriptor;
+  close(descriptor);
+  return -1;
+}
+
+}  // namespace
+
+bool PollUntil(std::span<pollfd> ends, Deadline deadline) {
+  using std::chrono::milliseconds;
+  static constexpr milliseconds kLongest = std::chrono::hours(1);
+  for (;;) {
+    const auto left = std::chrono::ceil<milliseconds>(deadline - std::chrono::steady_clock::now());
+    const auto time = static_cast<int>(std::clamp(left, milliseconds(0), kLongest).count());
+    if (poll(ends.data(), ends.size(), time) > 0) return true;
+    if (left.count() <= 0) return false;
+  }
+}
+
+Socket::Socket(const Endpoint& endpoint, Deadline deadline) {
+  addrinfo hints{}, *found = nullptr;
+  hints.ai_socktype = SOCK_STREAM;
+  const int failure = getaddrinfo(endpoint.host.c_str(), endpoint.port.c_str(), &hints, &found);
+  if (failure != 0)
+    throw ConnectionFailure{ConnectionStatus::HostNotFound,
+                            "The host \"" + endpoint.host + "\" isn't known: " + gai_strerror(failure) + "."};
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+
+  int left = 0, error = 0;
+  for (const addrinfo* one = found; one != nullptr; one = one->ai_next) ++left;
+  for (const addrinfo* one = found; one != nullptr && m_descriptor < 0; one = one->ai_next) {
+    // One that doesn't answer leaves time for the others.
+    const auto now = std::chrono::steady_clock::now();
+    m_descriptor = Connect(*one, now + (deadline - now) / left--, error);
+  }
+  if (m_descriptor < 0)
+    throw ConnectionFailure{
+        error == ETIMEDOUT ? ConnectionStatus::HandshakeTimeout : ConnectionStatus::Failure,
+        ToText(endpoint) + " can't be reached: " + DescribeError(error) + "."};
+}
+
+Socket::~Socket() { close(m_descriptor); }
+
+std::size_t Socket::receive(std::span<char> room) {
+  const ssize_t size = recv(m_descriptor, room.data(), room.size(), 0);
+  if (size > 0) return size;
+  if (size == 0) throw ConnectionLost("the server hung up");
+  if (errno == EAGAIN || errno == EINTR) return 0;
+  throw ConnectionLost(DescribeError(errno));
+}
+
+std::size_t Socket::send(std::string_view bytes) {
+  const ssize_t size = ::send(m_descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+  if (size >= 0) return size;
+  if (errno == EAGAIN || errno == EINTR) return 0;
+  throw ConnectionLost(DescribeError(errno));
+}
+
+void Socket::wait(short events, Deadline deadline) {
+  pollfd end{m_descriptor, events, 0};
+  if (!PollUntil({&end, 1}, deadline))
+    throw ConnectionFailure{ConnectionStatus::HandshakeTimeout, "The server didn't answer in time."};
+}
+
+void Socket::shutDown() { shutdown(m_descriptor, SHUT_RDWR); }
+
+bool Transport::send(std::string_view message) {
+  const std::lock_guard lock(m_mutex);
+  std::string bytes(message);
+  for (auto layer = m_layers.rbegin(); layer != m_layers.rend(); ++layer) bytes = (*layer)->encode(bytes);
+  m_output += bytes;
+  return sendOutput();
+}
+
+bool Transport::flush() {
+  const std::lock_guard lock(m_mutex);
+  return sendOutput();
+}
+
+bool Transport::sendOutput() {
+  try {
+    while (!m_output.empty()) {
+      const std::size_t sent = m_socket->send(m_output);
+      if (sent == 0) return false;
+      m_output.erase(0, sent);
+    }
+  } catch (const ConnectionLost&) {
+    m_output.clear();
+  }
+  return true;
+}
+
+bool Transport::receive() {
+  if (m_layers.empty()) {
+    const std::size_t size = m_socket->receive(m_input.getRoom());
+    m_input.add(size);
+    return size != 0;
+  }
+  std::array<char, 64 << 10> coded;
+  const std::size_t size = m_socket->receive(coded);
+  if (size == 0) return false;
+  std::string bytes(coded.data(), size);
+  const std::lock_guard lock(m_mutex);
+  for (const auto& layer : m_layers) bytes = layer->decode(bytes);
+  m_decoded = std::move(bytes);
+  m_decodedAt = 0;
+  return true;
+}
+
+std::optional<Message> Transport::next() {
+  for (;;) {
+    std::optional<Message> message = m_input.next();
+    if (message || m_decodedAt == m_decoded.size()) return message;
+    const std::span<char> room = m_input.getRoom();
+    const std::size_t size = std::min(room.size(), m_decoded.size() - m_decodedAt);
+    std::memcpy(room.data(), m_decoded.data() + m_decodedAt, size);
+    m_input.add(size);
+    m_decodedAt += size;
+  }
+}
+
+Message Transport::ask(RpcType type, std::string_view body, Deadline deadline) {
+  static constexpr std::int32_t kId = 1;  // only one question at a time
+  bool isSent = send(EncodeMessage(MessageMode::Request, kId, type, body));
+  for (;;) {
+    while (std::optional<Message> message = next()) {
+      if (message->mode == MessageMode::Ping)
+        send(EncodeMessage(MessageMode::Pong, message->id, RpcType::Handshake, Acknowledgement()));
+      if (message->mode == MessageMode::Response || message->mode == MessageMode::Failure) return *message;
+    }
+    m_socket->wait(isSent ? POLLIN : POLLIN | POLLOUT, deadline);
+    isSent = flush();
+    receive();
+  }
+}
+
+}  // namespace Drill

@@ -1,0 +1,117 @@
+#include "DrillClient/Server/Values.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+
+#include "DrillClient/Server/Fields.h"
+
+namespace Drill {
+namespace {
+
+__extension__ using Wide = unsigned __int128;
+
+constexpr std::int32_t kMostDigits = 38;
+constexpr std::int64_t kDay = 86'400'000;
+constexpr std::int64_t kDaysPerMonth = 30;  // as the server counts where it has to
+
+std::string ToDigits(Wide number) {
+  static constexpr std::uint64_t kStep = 1'000'000'000'000'000'000;
+  std::string lower;
+  for (; number >= kStep; number /= kStep) {
+    const std::string part = std::to_string(static_cast<std::uint64_t>(number % kStep));
+    lower.insert(0, std::string(18 - part.size(), '0') + part);
+  }
+  return std::to_string(static_cast<std::uint64_t>(number)) + lower;
+}
+
+// "3 10:20:30.500", for what isn't negative.
+std::string DaysToText(std::int64_t milliseconds) {
+  char text[64];
+  const std::int64_t seconds = milliseconds % kDay / 1000;
+  const int size = std::snprintf(text, sizeof(text), "%lld %02d:%02d:%02d.%03d",
+                                 static_cast<long long>(milliseconds / kDay),
+                                 static_cast<int>(seconds / 3600), static_cast<int>(seconds / 60 % 60),
+                                 static_cast<int>(seconds % 60), static_cast<int>(milliseconds % 1000));
+  return {text, static_cast<std::size_t>(size)};
+}
+
+void AppendUtf8(std::string& text, std::uint32_t character) {
+  const auto append = [&](std::uint32_t first, int shift) {
+    text += static_cast<char>(first | character >> shift);
+    while ((shift -= 6) >= 0) text += static_cast<char>(0x80 | (character >> shift & 0x3F));
+  };
+  if (character < 0x80) {
+    append(0, 0);
+  } else if (character < 0x800) {
+    append(0xC0, 6);
+  } else if (character < 0x10000) {
+    append(0xE0, 12);
+  } else {
+    append(0xF0, 18);
+  }
+}
+
+}  // namespace
+
+std::string DecimalToText(std::string_view bytes, std::int32_t scale) {
+  if (scale < 0 || scale > kMostDigits) throw DamagedMessage();
+  const bool isNegative = !bytes.empty() && (bytes[0] & 0x80) != 0;
+  Wide number = isNegative ? ~Wide(0) : 0;
+  for (const char byte : bytes) {
+    // What would be shifted out may only repeat the sign.
+    const auto top = static_cast<std::int64_t>(number >> 64) >> 55;
+    if (top != (isNegative ? -1 : 0)) throw DamagedMessage();
+    number = number << 8 | static_cast<unsigned char>(byte);
+  }
+  std::string text = ToDigits(isNegative ? ~number + 1 : number);
+  const auto fraction = static_cast<std::size_t>(scale);
+  if (text.size() <= fraction) text.insert(0, fraction + 1 - text.size(), '0');
+  if (fraction != 0) text.insert(text.size() - fraction, 1, '.');
+  if (isNegative) text.insert(0, 1, '-');
+  return text;
+}
+
+std::string Utf16ToText(std::string_view bytes) {
+  static constexpr std::uint32_t kReplacement = 0xFFFD;
+  const auto unitAt = [&](std::size_t i) -> std::uint32_t {
+    if (i + 1 >= bytes.size()) return 0;
+    return static_cast<unsigned char>(bytes[i]) | static_cast<unsigned char>(bytes[i + 1]) << 8;
+  };
+  std::string text;
+  for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {
+    const std::uint32_t unit = unitAt(i), next = unitAt(i + 2);
+    if ((unit & 0xF800) != 0xD800) {
+      AppendUtf8(text, unit);
+    } else if (unit < 0xDC00 && (next & 0xFC00) == 0xDC00) {
+      AppendUtf8(text, 0x10000 + ((unit & 0x3FF) << 10) + (next & 0x3FF));
+      i += 2;
+    } else {
+      AppendUtf8(text, kReplacement);
+    }
+  }
+  return text;
+}
+
+std::string YearIntervalToText(std::int64_t months) {
+  const std::int64_t size = std::abs(months);
+  return (months < 0 ? "-" : "") + std::to_string(size / 12) + "-" + std::to_string(size % 12);
+}
+
+std::string DayIntervalToText(std::int64_t days, std::int64_t milliseconds) {
+  const std::int64_t all = days * kDay + milliseconds;
+  return (all < 0 ? "-" : "") + DaysToText(std::abs(all));
+}
+
+std::string IntervalToText(std::int64_t months, std::int64_t days, std::int64_t milliseconds) {
+  std::int64_t rest = days * kDay + milliseconds;
+  if ((months < 0 && rest > 0) || (months > 0 && rest < 0)) {  // one sign has to do for all
+    rest += months * kDaysPerMonth * kDay;
+    months = 0;
+  }
+  const bool isNegative = months < 0 || rest < 0;
+  return (isNegative ? "-" : "") + YearIntervalToText(std::abs(months)) + "-" + DaysToText(std::abs(rest));
+}
+
+}  // namespace Drill

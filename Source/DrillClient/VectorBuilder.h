@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "DrillClient/DrillClient.h"
+
+namespace Drill {
+
+/// Collects the values of one column.
+class VectorBuilder {
+ public:
+  /// With room for so many rows, and for so many bytes if their length differs; more come when needed.
+  ///
+  /// The memory was a moment ago in another thread's hands, which read the last batch. Clearing it brings it
+  /// back in one go; value by value that takes a quarter of the time of reading a table.
+  explicit VectorBuilder(MinorType type, std::size_t rows = 0, std::size_t bytes = 0)
+      : m_type(type), m_width(GetValueWidth(type)), m_nulls(rows) {
+    m_nulls.clear();
+    if (m_width == 0) {
+      m_offsets.resize(rows + 1);
+      m_offsets.resize(1);
+    }
+    m_capacity = m_width == 0 ? bytes : rows * m_width;
+    m_data = std::make_unique<char[]>(m_capacity);
+  }
+
+  std::size_t size() const { return m_nulls.size(); }
+  std::size_t getDataSize() const { return m_size; }
+
+  void append(std::string_view value) {
+    char* const place = extend(value.size());
+    if (!value.empty()) std::memcpy(place, value.data(), value.size());
+    finish(0);
+  }
+  void appendNull() {
+    if (m_width != 0) std::memset(extend(m_width), 0, m_width);
+    finish(1);
+  }
+
+  /// What was collected. It leaves nothing behind.
+  ValueVector take() {
+    const auto memory = std::make_shared<const VectorBuilder>(std::move(*this));
+    return {memory->m_type,
+            memory->size(),
+            {memory->m_data.get(), memory->m_offsets.data(), memory->m_nulls.data()},
+            memory};
+  }
+
+ private:
+  char* extend(std::size_t size) {
+    if (m_capacity - m_size < size) reserve(2 * m_capacity + size);
+    m_size += size;
+    return m_data.get() + m_size - size;
+  }
+  void reserve(std::size_t capacity) {
+    auto data = std::make_unique<char[]>(capacity);
+    if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
+    m_data = std::move(data);
+    m_capacity = capacity;
+  }
+  void finish(std::uint8_t null) {
+    m_nulls.push_back(null);
+    if (m_width == 0) m_offsets.push_back(static_cast<std::uint32_t>(m_size));
+  }
+
+  MinorType m_type;
+  std::size_t m_width;
+  std::unique_ptr<char[]> m_data;
+  std::size_t m_size = 0, m_capacity = 0;
+  std::vector<std::uint32_t> m_offsets{0};
+  std::vector<std::uint8_t> m_nulls;
+};
+
+}  // namespace Drill
