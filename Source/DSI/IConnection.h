@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "DSI/DSIConnSetting.h"
@@ -63,7 +64,10 @@ class IConnection : public IWarningSource {
   // What describes, holds and converts the connection's values. It may change with Connect.
   virtual const Support::TypeFactoryProvider& GetTypeFactoryProvider() const = 0;
 
-  virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql) { return sql; }
+  // The token ends what this waits for, with HY008.
+  virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token /*stop*/) {
+    return sql;
+  }
 
   virtual IEnvironment& GetEnvironment() = 0;
   virtual Support::ILogger& GetDriverLog() = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <stop_token>
 
 #include "DSI/CatalogFunction.h"
 #include "DSI/IQueryExecutor.h"
@@ -18,7 +19,9 @@ class IDataEngine {
   };
 
   virtual ~IDataEngine() = default;
-  virtual std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose) = 0;
+  // The token ends what this waits for, with HY008; see IQueryExecutor::Execute.
+  virtual std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose,
+                                                  std::stop_token stop) = 0;
   // Executing it gives one result set, with the columns that ODBC names for the function, and waits for the
   // whole answer: no row comes late or fails.
   virtual std::unique_ptr<IQueryExecutor> PrepareCatalogFunction(CatalogCall call) = 0;

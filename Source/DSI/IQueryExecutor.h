@@ -2,24 +2,23 @@
 
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 
 #include "DSI/DSIResults.h"
 
 namespace Kovra::DSI {
 
-// One prepared SQL text. Used under the statement's lock, but for CancelExecute.
+// One prepared SQL text. Used under the statement's lock.
 class IQueryExecutor {
  public:
   virtual ~IQueryExecutor() = default;
 
   // Runs the query, again if it ran before, and makes the first of its results current. Errors are thrown,
   // warnings posted to the statement's listener.
-  virtual void Execute() = 0;
-  // Ends Execute and the reading of its results soon; they then throw HY008. Comes from any thread at any
-  // time and never waits.
-  virtual void CancelExecute() = 0;
-  // Forgets that, before the next execution.
-  virtual void ClearCancel() = 0;
+  //
+  // SQLCancel stops the token, from another thread and at any time. Execute, and whoever reads the results
+  // afterwards, then throw HY008 soon. What a std::stop_callback does must neither wait nor throw.
+  virtual void Execute(std::stop_token stop) = 0;
 
   // The results of the last execution; before the first one, what preparing has learnt of them.
   virtual DSIResults& GetResults() = 0;

@@ -13,18 +13,13 @@ namespace Kovra::DSI {
 class IConnection;
 class IDataEngine;
 
-// The data source's side of a statement handle, which owns it and whose lock is held during each call but
-// Cancel and ClearCancel.
+// The data source's side of a statement handle, which owns it and whose lock is held while it creates
+// something. Properties may be read and set from any thread.
 class IStatement : public IWarningSource {
  public:
   virtual std::unique_ptr<IDataEngine> CreateDataEngine() = 0;
   virtual IConnection& GetParentConnection() = 0;
   virtual Support::ILogger& GetLog() = 0;
-
-  // Ends, from any thread and without waiting, what the data engine waits for, with HY008. So ends what it
-  // begins before ClearCancel, too. Executors hear of it by themselves.
-  virtual void Cancel() {}
-  virtual void ClearCancel() {}
 
   // `id` is a StatementProperty; one that the statement doesn't have is an error.
   virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;

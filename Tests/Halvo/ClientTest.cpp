@@ -47,7 +47,6 @@ TEST(Client, RunsQueries) {
   ASSERT_EQ(connection.TryToConnect(kSample), "");
   const auto statement = connection.CreateStatement();
   HalvoClient& client = static_cast<HVStatement&>(*statement).GetClient();
-  Cancellation cancellation;
 
   RowCounter all;
   const DrillRequest query = client.ExecuteStatementDirect(kNumbers, all);
@@ -56,7 +55,7 @@ TEST(Client, RunsQueries) {
 
   RowCounter some(1);
   {
-    const auto prepared = client.PrepareQuery(kNumbers, cancellation);
+    const auto prepared = client.PrepareQuery(kNumbers, {});
     ASSERT_TRUE(prepared);
     EXPECT_EQ((*prepared).columns.at(0).name, "i");
     const DrillRequest first = client.ExecutePreparedStatement(*prepared, some);
@@ -64,7 +63,7 @@ TEST(Client, RunsQueries) {
   }
   EXPECT_LT(some.rows, 3000u);
 
-  const auto refused = client.PrepareQuery(u"SELECT nothing", cancellation);
+  const auto refused = client.PrepareQuery(u"SELECT nothing", {});
   EXPECT_FALSE(refused);
   EXPECT_EQ(refused.GetStatus(), Drill::QRY_FAILURE);
   EXPECT_THAT(refused.GetErrorText(), HasSubstr("nothing"));
@@ -79,13 +78,13 @@ TEST(Client, TakesCatalogsOutOfQueries) {
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
   ASSERT_EQ(connection.TryToConnect(kSample), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t"),
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", {}),
             u"SELECT * FROM cp.t, other.cp.t");
   ASSERT_EQ(connection.TryToConnect(std::string(kSample) + "Catalog=other"), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t"),
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", {}),
             u"SELECT * FROM drill.cp.t, cp.t");
   ASSERT_EQ(connection.TryToConnect(std::string(kSample) + "AdvancedProperties=RemoveQryCatalog=0"), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM DRILL.cp.t"), u"SELECT * FROM DRILL.cp.t");
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM DRILL.cp.t", {}), u"SELECT * FROM DRILL.cp.t");
 }
 
 TEST(Client, ConnectsFromManyThreads) {
@@ -102,7 +101,7 @@ TEST(Client, ConnectsFromManyThreads) {
         connected +=
             connection.TryToConnect(std::string(kSample) + "AdvancedProperties=QueryTimeout=" + timeout)
                 .empty();
-        connection.ToNativeSQL(u"SELECT * FROM drill.cp.t");
+        connection.ToNativeSQL(u"SELECT * FROM drill.cp.t", {});
         connection.Commit();
         connection.Disconnect();
       }

@@ -129,12 +129,12 @@ TEST(Query, SaysWhatWentWrong) {
 TEST(Query, CanBeClosedAndExecutedAgainAtAnyPoint) {
   Session session("AdvancedProperties=rowsPerBatch=10;NumberOfPrefetchBuffers=1");
   const auto query = session.Prepare(kRows);
-  query->Execute();
+  query->Execute({});
   DSI::IResult& result = *query->GetResults().GetCurrentResult();
   for (const std::size_t rows : {0, 1, 10, 11, 2999, 3000, 3001}) {
     EXPECT_THAT(Session::Fetch(result, rows), StartsWith(rows == 0 ? "" : "1\n")) << rows;
     if (rows % 2 == 0) result.CloseCursor();
-    query->Execute();
+    query->Execute({});
   }
   EXPECT_THAT(Session::Fetch(result), EndsWith("\n3000\n"));
   EXPECT_FALSE(result.Move());
@@ -159,12 +159,13 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
   for (const auto& [where, sql] : cases) {
     const auto query = session.Prepare(sql, Purpose::DirectExecute);
     for (const int milliseconds : {0, 1, 20}) {
+      std::stop_source execution;
       std::thread other([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-        query->CancelExecute();
+        execution.request_stop();
       });
       EXPECT_THAT(session.Describe([&] {
-        query->Execute();
+        query->Execute(execution.get_token());
         while (query->GetResults().GetCurrentResult()->Move()) {
         }
         return "It ended.";
@@ -172,7 +173,6 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
                   StartsWith("HY008"))
           << where;
       other.join();
-      query->ClearCancel();
     }
   }
 }
@@ -180,26 +180,21 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
 TEST(Query, SurvivesCancelsAtAnyMoment) {
   Session session("AdvancedProperties=rowsPerBatch=10;NumberOfPrefetchBuffers=1");
   const auto query = session.Prepare(kRows);
-  std::atomic<bool> isOver = false;
-  std::thread other([&] {
-    while (!isOver) {
-      query->CancelExecute();
-      std::this_thread::sleep_for(std::chrono::microseconds(500));
-    }
-  });
   DSI::IResult& result = *query->GetResults().GetCurrentResult();
   for (std::size_t i = 0; i < 300; ++i) {
-    query->ClearCancel();
+    std::stop_source execution;
+    std::thread other([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(i * 5));
+      execution.request_stop();
+    });
     const std::string answer = session.Describe([&] {
-      query->Execute();
+      query->Execute(execution.get_token());
       return Session::Fetch(result, i);
     });
     EXPECT_TRUE(answer.empty() || answer.starts_with("1\n") || answer.starts_with("HY008")) << answer;
     if (i % 3 == 0) result.CloseCursor();
+    other.join();
   }
-  isOver = true;
-  other.join();
-  query->ClearCancel();
   EXPECT_THAT(session.Execute(*query), EndsWith("\n3000\n"));
 }
 

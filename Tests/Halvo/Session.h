@@ -27,7 +27,7 @@ class Session : private DSI::IWarningListener {
   std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql,
                                                Purpose purpose = Purpose::Prepare) {
     m_dataEngine = m_statement->CreateDataEngine();
-    return m_dataEngine->Prepare(sql, purpose);
+    return m_dataEngine->Prepare(sql, purpose, {});
   }
 
   // What executing the text gives: its rows, and warnings behind them. An error is "SQLSTATE text".
@@ -35,7 +35,7 @@ class Session : private DSI::IWarningListener {
     return Describe([&] { return Execute(*Prepare(sql, purpose)); });
   }
   std::string Execute(DSI::IQueryExecutor& executor) {
-    executor.Execute();
+    executor.Execute({});
     return Fetch(*executor.GetResults().GetCurrentResult());
   }
 

@@ -69,7 +69,7 @@ class TestServer : public DSI::TestConnection {
   void BeginTransaction() override { Do("Begin"); }
   void Commit() override { Do("Commit"); }
   void Rollback() override { Do("Rollback"); }
-  kovra_wstring ToNativeSQL(const kovra_wstring& sql) override {
+  kovra_wstring ToNativeSQL(const kovra_wstring& sql, std::stop_token) override {
     if (sql == u"BEGIN") GetTransactionStateListener()->NotifyBegin();
     if (sql == u"ROLLBACK") GetTransactionStateListener()->NotifyRollback();
     return sql;

@@ -35,8 +35,9 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   }
   ~ScriptedExecutor() override { --s_count; }
 
-  void Execute() override {
+  void Execute(std::stop_token stop) override {
     ++s_executions;
+    m_stop = std::move(stop);
     m_results.Clear();
     if (Says("failure")) throw DSI::DSIException(DIAG_23000, u"FuncNotSupported");
     std::istringstream words(m_script);
@@ -48,8 +49,6 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     }
     if (Says("wait") && m_results.GetCount() == 0) WaitForCancel();
   }
-  void CancelExecute() override { SetCanceled(true); }
-  void ClearCancel() override { SetCanceled(false); }
 
   DSI::DSIResults& GetResults() override { return m_results; }
   std::shared_ptr<const DSI::DSIResultSetColumns> GetPrepareMetadata() override {
@@ -71,7 +70,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       return m_columns;
     }
     bool Move() override {
-      if (m_executor.m_isCanceled || (m_row == m_count && m_executor.Says("wait")))
+      if (m_executor.m_stop.stop_requested() || (m_row == m_count && m_executor.Says("wait")))
         m_executor.WaitForCancel();
       return m_row < m_count && ++m_row;
     }
@@ -110,25 +109,19 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
 
   bool Says(const char* word) const { return m_script.find(word) != std::string::npos; }
 
-  void SetCanceled(bool isCanceled) {
-    const std::lock_guard lock(m_lock);
-    m_isCanceled = isCanceled;
-    m_canceled.notify_all();
-  }
   void WaitForCancel() {
-    std::unique_lock lock(m_lock);
+    std::mutex lock;
+    std::unique_lock guard(lock);
     ++s_waiting;
-    const bool isCanceled =
-        m_canceled.wait_for(lock, std::chrono::seconds(20), [&] { return m_isCanceled.load(); });
+    std::condition_variable_any().wait_for(guard, m_stop, std::chrono::seconds(20), [] { return false; });
     --s_waiting;
-    throw ErrorException(DIAG_HY008, COMPONENT_DSI, isCanceled ? u"FuncNotSupported" : u"Nobody cancels");
+    throw ErrorException(DIAG_HY008, COMPONENT_DSI,
+                         m_stop.stop_requested() ? u"FuncNotSupported" : u"Nobody cancels");
   }
 
   const std::string m_script;
   DSI::DSIResults m_results;
-  std::mutex m_lock;
-  std::condition_variable m_canceled;
-  std::atomic<bool> m_isCanceled = false;
+  std::stop_token m_stop;
 };
 
 class ScriptedStatement : public DSI::DSIStatement {
@@ -139,7 +132,8 @@ class ScriptedStatement : public DSI::DSIStatement {
 
  private:
   struct DataEngine : DSI::DSIDataEngine {
-    std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose) override {
+    std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose,
+                                                 std::stop_token) override {
       return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8());
     }
   };

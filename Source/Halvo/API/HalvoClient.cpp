@@ -4,7 +4,9 @@
 #include <charconv>
 
 #include "Halvo/API/DrillConnect.h"
+#include "Halvo/Core/HVException.h"
 #include "Support/StringUtils.h"
+#include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -71,19 +73,27 @@ void HalvoClient::DetectServer() {
       m_hasServerMetadataSupport ? "true" : "false");
 }
 
-bool HalvoClient::IsCatalog(const Support::kovra_wstring& name) {
-  std::call_once(m_catalogsRead, [this] { m_catalogs = ReadCatalogs(); });
+bool HalvoClient::IsCatalog(const Support::kovra_wstring& name, std::stop_token stop) {
+  std::unique_lock lock(m_catalogsLock);
+  if (m_catalogs.empty()) {
+    // Who asks can be told to stop, so nobody waits for another's question.
+    lock.unlock();
+    auto catalogs = ReadCatalogs(std::move(stop));
+    lock.lock();
+    m_catalogs = std::move(catalogs);
+  }
   return std::ranges::any_of(m_catalogs, [&](const auto& catalog) { return name.IsEqual(catalog, false); });
 }
 
-std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs() {
+std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token stop) {
   std::vector<Support::kovra_wstring> names;
   if (m_hasServerMetadataSupport && m_settings.isCatalogGiven) {
     names.push_back(Support::Utf8ToWString(m_settings.catalog));
   } else if (m_hasServerMetadataSupport) {
-    Cancellation neverCanceled;  // other statements need the answer, too
     const auto catalogs = Ask<std::vector<Drill::meta::CatalogMetadata>>(
-        neverCanceled, [this](auto... end) { m_metadata->getCatalogs("%", end...); });
+        stop, [this](auto... end) { m_metadata->getCatalogs("%", end...); });
+    if (stop.stop_requested())
+      KOVRA_THROW(HVException(Support::DIAG_HY008, u"HVQueryCancel", {u"Reading the names of catalogs"}));
     if (catalogs) {
       for (const auto& catalog : *catalogs) names.push_back(Support::Utf8ToWString(catalog.catalogName));
     } else {
@@ -96,10 +106,10 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs() {
 }
 
 DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
-                                                                Cancellation& cancellation) {
+                                                                std::stop_token stop) {
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
-  return Ask<Drill::PreparedStatement>(cancellation,
+  return Ask<Drill::PreparedStatement>(std::move(stop),
                                        [&](auto... end) { m_client.prepareQuery(text, end...); });
 }
 
@@ -120,9 +130,13 @@ DrillRequest HalvoClient::ExecutePreparedStatement(const Drill::PreparedStatemen
   return {request, {this}};
 }
 
-void HalvoClient::CancelStatement(const DrillRequest& request) {
-  Log(m_log, LogLevel::Debug, "CancelStatement", "Send cancel request to drill client.");
-  m_client.cancelQuery(request.get());
+void HalvoClient::CancelStatement(Drill::QueryHandle request) noexcept {
+  try {
+    m_client.cancelQuery(request);
+    Log(m_log, LogLevel::Debug, "CancelStatement", "Send cancel request to drill client.");
+  } catch (...) {
+    // The query goes on. Nobody here can help that.
+  }
 }
 
 void HalvoClient::CloseStatement(Drill::QueryHandle request) {

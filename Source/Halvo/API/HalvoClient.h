@@ -2,11 +2,11 @@
 
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <utility>
 #include <vector>
 
 #include "DrillClient/DrillClient.h"
-#include "Halvo/API/Cancellation.h"
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
 #include "Support/PlatformAbstraction/Threading/Semaphore.h"
@@ -80,31 +80,33 @@ class HalvoClient {
   HalvoClient(const HalvoClient&) = delete;
   HalvoClient& operator=(const HalvoClient&) = delete;
 
-  // Learns the columns of a query that is to be executed later. Waits for the answer.
-  DrillAnswer<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql,
-                                                     Cancellation& cancellation);
+  // Learns the columns of a query that is to be executed later. Waits for the answer, until it is told to
+  // stop.
+  DrillAnswer<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql, std::stop_token stop);
 
   // Send a query. The listener is told of the outcome in every case, maybe before these return, and has to
   // live as long as the request.
   DrillRequest ExecuteStatementDirect(const Support::kovra_wstring& sql, IQueryListener& listener);
   DrillRequest ExecutePreparedStatement(const Drill::PreparedStatement& statement, IQueryListener& listener);
   // Asks the query to end soon. Its listener is told when it has.
-  void CancelStatement(const DrillRequest& request);
+  void CancelStatement(Drill::QueryHandle request) noexcept;
 
   // As the server says, unless the settings say something else.
   const ServerIdentity& GetServerIdentity() const { return m_server; }
   // Null if the server has none to offer.
   Drill::Metadata* GetMetadata() const { return m_metadata.get(); }
-  // Whether the server has a catalog of that name. The first question asks the server.
-  bool IsCatalog(const Support::kovra_wstring& name);
+  // Whether the server has a catalog of that name. The first question asks the server; it throws HY008 when
+  // it is told to stop.
+  bool IsCatalog(const Support::kovra_wstring& name, std::stop_token stop);
   // Whether the server prepares queries and answers catalog functions. If not, both take ordinary queries.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
-  // Asks the server's metadata and waits for the answer. `send` is called with what every request ends with:
-  //   client.Ask<std::vector<Drill::meta::TableMetadata>>(cancellation, [&](auto... end) {
+  // Asks the server's metadata and waits for the answer, until it is told to stop. `send` is called with what
+  // every request ends with:
+  //   client.Ask<std::vector<Drill::meta::TableMetadata>>(stop, [&](auto... end) {
   //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, end...);
   //   });
   template <class T, class Send>
-  DrillAnswer<T> Ask(Cancellation& cancellation, Send send);
+  DrillAnswer<T> Ask(std::stop_token stop, Send send);
 
  private:
   friend RequestCloser;
@@ -114,7 +116,7 @@ class HalvoClient {
   };
 
   void DetectServer();
-  std::vector<Support::kovra_wstring> ReadCatalogs();
+  std::vector<Support::kovra_wstring> ReadCatalogs(std::stop_token stop);
   void CloseStatement(Drill::QueryHandle request);
 
   Support::ILogger& m_log;
@@ -123,12 +125,12 @@ class HalvoClient {
   std::unique_ptr<Drill::Metadata, MetadataFreer> m_metadata{nullptr, {m_client}};
   ServerIdentity m_server;
   bool m_hasServerMetadataSupport = false;
-  std::once_flag m_catalogsRead;
-  std::vector<Support::kovra_wstring> m_catalogs;
+  std::mutex m_catalogsLock;
+  std::vector<Support::kovra_wstring> m_catalogs;  // empty until the server was asked
 };
 
 template <class T, class Send>
-DrillAnswer<T> HalvoClient::Ask(Cancellation& cancellation, Send send) {
+DrillAnswer<T> HalvoClient::Ask(std::stop_token stop, Send send) {
   struct Waiter {
     Support::Semaphore answered;
     const T* result = nullptr;
@@ -145,7 +147,7 @@ DrillAnswer<T> HalvoClient::Ask(Cancellation& cancellation, Send send) {
   Drill::QueryHandle request = nullptr;
   send(listener, static_cast<void*>(&waiter), &request);
   {
-    const Cancellation::Wait wait(cancellation, [&] { m_client.cancelQuery(request); });
+    const std::stop_callback cancel(std::move(stop), [&] { CancelStatement(request); });
     waiter.answered.Wait();
   }
   return {DrillRequest(request, {this}), waiter.result, waiter.error};

@@ -44,10 +44,10 @@ bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
          key.IsEqual(u"AdvancedProperties", Support::ComparisonMode::CaseFolded);
 }
 
-kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql) {
+kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
   if (!m_settings.removeQryCatalog) return sql;
   return DriverSupport::DSCatalogStripUtil::StripCatalog(
-      sql, [this](const kovra_wstring& name) { return m_client->IsCatalog(name); });
+      sql, [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
 }
 
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {

@@ -13,17 +13,12 @@ class HVStatement : public DSI::DSIStatement {
 
   std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override;
 
-  void Cancel() override { m_cancellation.Cancel(); }
-  void ClearCancel() override { m_cancellation.Clear(); }
-
   const HVConnectionSettings& GetSettings() const { return m_settings; }
   HalvoClient& GetClient() const { return m_client; }
-  Cancellation& GetCancellation() { return m_cancellation; }
 
  private:
   const HVConnectionSettings& m_settings;
   HalvoClient& m_client;
-  Cancellation m_cancellation;
 };
 
 }  // namespace Kovra::Halvo

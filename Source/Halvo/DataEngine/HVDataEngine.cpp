@@ -36,19 +36,20 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
 
 }  // namespace
 
-std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& sql, Purpose purpose) {
+std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& sql, Purpose purpose,
+                                                           std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
   const StatementKind kind = ClassifyStatement(sql.GetView());
   const bool castsIntervals =
       settings.castIntervalToVarchar && !m_isUsedForMetadata && kind == StatementKind::Query;
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
-  if (purpose == Purpose::Prepare || castsIntervals) LearnColumns(*result, kind);
+  if (purpose == Purpose::Prepare || castsIntervals) LearnColumns(*result, kind, stop);
   if (castsIntervals) {
     const kovra_wstring rewritten =
         CastIntervals(sql, *result->GetSelectColumns(), Support::Utf8ToWString(settings.identifierQuote));
     if (!rewritten.IsNull()) {
       result = CreateResult(rewritten);
-      if (purpose == Purpose::Prepare) LearnColumns(*result, kind);
+      if (purpose == Purpose::Prepare) LearnColumns(*result, kind, stop);
     }
   }
   return std::make_unique<HVQueryExecutor>(std::move(result));
@@ -58,12 +59,12 @@ std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql
   return std::make_unique<HVResultSet>(m_statement, sql, m_isUsedForMetadata);
 }
 
-void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind) const {
+void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const {
   const HVConnectionSettings& settings = m_statement.GetSettings();
   const kovra_wstring& sql = result.GetSql();
   HalvoClient& client = m_statement.GetClient();
   if (kind == StatementKind::Query && client.HasServerMetadataSupport()) {
-    DrillAnswer<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, m_statement.GetCancellation());
+    DrillAnswer<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, stop);
     if (prepared) return result.SetPreparedStatement(std::move(prepared));
     if (!settings.fallbackApiPrepare)
       ThrowQueryError(prepared.GetStatus(), prepared.GetErrorText(), sql, m_statement);
@@ -72,14 +73,14 @@ void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind) const {
                              prepared.GetErrorText().c_str());
   }
 
-  if (kind == StatementKind::Report) return result.LearnColumns(sql);
+  if (kind == StatementKind::Report) return result.LearnColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
   try {
-    result.LearnColumns(SelectFrom(u"*", sql) + u" LIMIT 0");
-  } catch (const Support::ErrorException&) {
+    result.LearnColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
+  } catch (const Support::ErrorException& error) {
     // What isn't a query is refused here, and will show its columns when it runs.
-    if (kind == StatementKind::Query) throw;
+    if (kind == StatementKind::Query || !IsRefusal(error)) throw;
   }
 }
 

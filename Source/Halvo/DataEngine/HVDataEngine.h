@@ -13,7 +13,8 @@ class HVDataEngine : public DSI::DSIDataEngine {
  public:
   explicit HVDataEngine(HVStatement& statement) : m_statement(statement) {}
 
-  std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose) override;
+  std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose,
+                                               std::stop_token stop) override;
 
   // For the driver's own questions about the server's schemas: their values come whole, whatever the settings
   // say.
@@ -21,7 +22,7 @@ class HVDataEngine : public DSI::DSIDataEngine {
 
  private:
   std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
-  void LearnColumns(HVResultSet& result, StatementKind kind) const;
+  void LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const;
 
   HVStatement& m_statement;
   bool m_isUsedForMetadata = false;

@@ -12,12 +12,10 @@ class HVQueryExecutor : public DSI::IQueryExecutor {
     m_results.AddResult(std::move(result));
   }
 
-  void Execute() override {
+  void Execute(std::stop_token stop) override {
     m_results.Reset();
-    m_result.Execute();
+    m_result.Execute(std::move(stop));
   }
-  void CancelExecute() override { m_result.Cancel(); }
-  void ClearCancel() override { m_result.ClearCancel(); }
   DSI::DSIResults& GetResults() override { return m_results; }
 
  private:

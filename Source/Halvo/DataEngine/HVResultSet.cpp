@@ -24,14 +24,13 @@ void HVResultSet::SetColumns(ResultColumns columns) {
   if (m_columns) m_reader.SetColumns(m_columns);
 }
 
-void HVResultSet::LearnColumns(const kovra_wstring& probe) {
-  const Cancellation::Wait wait(m_statement.GetCancellation(), [this] { Cancel(); });
-  Run([&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
+void HVResultSet::LearnColumns(const kovra_wstring& probe, std::stop_token stop) {
+  Run(std::move(stop), [&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
   CloseCursor();
 }
 
-void HVResultSet::Execute() {
-  Run([this] {
+void HVResultSet::Execute(std::stop_token stop) {
+  Run(std::move(stop), [this] {
     HalvoClient& client = m_statement.GetClient();
     return m_preparedStatement ? client.ExecutePreparedStatement(*m_preparedStatement, *this)
                                : client.ExecuteStatementDirect(m_sql, *this);
@@ -39,15 +38,13 @@ void HVResultSet::Execute() {
 }
 
 template <class Send>
-void HVResultSet::Run(Send send) {
+void HVResultSet::Run(std::stop_token stop, Send send) {
   CloseCursor();
+  m_stop = std::move(stop);
+  if (m_stop.stop_requested()) ThrowCanceled();
   m_queue.Open();
-  if (m_isCanceled) ThrowCanceled();
-  DrillRequest request = send();
-  {
-    const std::lock_guard lock(m_requestLock);
-    m_request = std::move(request);
-  }
+  m_request = send();
+  m_canceler.emplace(m_stop, Canceler{*this});
   // The first batches may be empty, and their columns of another type than those of the rows.
   const HVConnectionSettings& settings = m_statement.GetSettings();
   ResultColumns columns = m_columns;
@@ -68,11 +65,9 @@ bool HVResultSet::Update(Drill::QueryHandle query, RecordBatchPtr batch,
   return m_queue.Push({std::move(batch), status, {}});
 }
 
-void HVResultSet::Cancel() {
-  m_isCanceled = true;
-  m_queue.Close();
-  const std::lock_guard lock(m_requestLock);
-  if (m_request) m_statement.GetClient().CancelStatement(m_request);
+void HVResultSet::Canceler::operator()() const noexcept {
+  result.m_queue.Close();
+  result.m_statement.GetClient().CancelStatement(result.m_request.get());
 }
 
 void HVResultSet::ThrowCanceled() {
@@ -81,13 +76,9 @@ void HVResultSet::ThrowCanceled() {
 }
 
 void HVResultSet::CloseCursor() {
-  m_queue.Close();  // so that the Drill client's thread doesn't wait in it
-  DrillRequest request;
-  {
-    const std::lock_guard lock(m_requestLock);
-    request.swap(m_request);
-  }
-  request.reset();  // may take a while: without the lock, which Cancel needs
+  m_canceler.reset();  // waits while it is at work
+  m_queue.Close();     // so that the Drill client's thread doesn't wait in it
+  m_request.reset();
   m_batch.reset();
   m_row = m_rowCount = 0;
 }
@@ -112,7 +103,7 @@ void HVResultSet::StartBatch() {
 }
 
 bool HVResultSet::Move() {
-  if (m_isCanceled.load(std::memory_order_relaxed)) ThrowCanceled();
+  if (m_stop.stop_requested()) ThrowCanceled();
   return ++m_row < m_rowCount || MoveToNextBatch();
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <atomic>
-#include <mutex>
+#include <optional>
+#include <stop_token>
 
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "Halvo/Core/HVStatement.h"
@@ -11,7 +11,7 @@
 namespace Kovra::Halvo {
 
 // The rows of a Drill query. It sends the query, takes its batches from the Drill client's thread and reads
-// values where they lie in them. Used under the statement's lock, but for Cancel.
+// values where they lie in them. Used under the statement's lock.
 class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener {
  public:
   // `hasWholeTexts`: texts longer than their column are not cut.
@@ -23,13 +23,12 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   // What is known of the columns before the query runs. Without any of these, nothing.
   void SetColumns(ResultColumns columns);
   void SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement);
-  void LearnColumns(const Support::kovra_wstring& probe);  // a query with the same columns, to run right now
+  // `probe` is a query with the same columns, which runs right now.
+  void LearnColumns(const Support::kovra_wstring& probe, std::stop_token stop);
 
-  // Runs the query, again if it ran before, and waits for its first rows.
-  void Execute();
-  // Ends a running Execute or Move, and the query. Comes from any thread and never waits.
-  void Cancel();
-  void ClearCancel() { m_isCanceled = false; }
+  // Runs the query, again if it ran before, and waits for its first rows. The token ends this, the reading of
+  // the rows, and the query.
+  void Execute(std::stop_token stop);
 
   std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
   bool Move() override;
@@ -42,7 +41,7 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   bool Update(Drill::QueryHandle query, RecordBatchPtr batch, const Drill::DrillClientError* error) override;
 
   template <class Send>
-  void Run(Send send);
+  void Run(std::stop_token stop, Send send);
   bool GetNextRecordBatch();  // false when there is none, for a good reason
   void StartBatch();
   bool MoveToNextBatch();
@@ -58,9 +57,13 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   BatchReader m_reader;                   // on the batch
 
   BatchQueue m_queue;
-  std::mutex m_requestLock;  // only this result changes the request; Cancel looks at it
-  DrillRequest m_request;    // while the query runs
-  std::atomic<bool> m_isCanceled = false;
+  std::stop_token m_stop;
+  DrillRequest m_request;  // while the query runs
+  struct Canceler {
+    HVResultSet& result;
+    void operator()() const noexcept;
+  };
+  std::optional<std::stop_callback<Canceler>> m_canceler;  // while there is a request
 };
 
 }  // namespace Kovra::Halvo

@@ -57,4 +57,8 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText,
                           {Support::Utf8ToWString(text), std::to_string(settings.queryTimeout)}));
 }
 
+bool IsRefusal(const Support::ErrorException& error) {
+  return error.GetMessageKey() == kQueryRefused && error.GetDiagState() != Support::DIAG_08S01;
+}
+
 }  // namespace Kovra::Halvo

@@ -15,32 +15,6 @@ namespace Kovra::ODBC {
 
 using namespace ConnectionFunctions;
 
-namespace {
-
-// In the order of DSI::CatalogFunction, whose first four are all SQLTables.
-constexpr const char* kCatalogFunctionNames[] = {
-    "SQLTables",     "SQLTables",           "SQLTables",           "SQLTables",      "SQLTablePrivileges",
-    "SQLColumns",    "SQLColumnPrivileges", "SQLForeignKeys",      "SQLPrimaryKeys", "SQLSpecialColumns",
-    "SQLStatistics", "SQLProcedures",       "SQLProcedureColumns", "SQLGetTypeInfo"};
-static_assert(std::size(kCatalogFunctionNames) == static_cast<int>(DSI::CatalogFunction::TypeInfo) + 1);
-
-// NULL, "schema", "table", 1
-std::string FormatCatalogArguments(const std::vector<Variant>& arguments) {
-  std::string text;
-  for (const Variant& argument : arguments) {
-    if (!text.empty()) text += ", ";
-    if (argument.GetWStringValue().IsNull()) {
-      text += "NULL";
-    } else {
-      const char* quote = argument.GetType() == Variant::Type::WString ? "\"" : "";
-      text += quote + argument.GetStringValue() + quote;
-    }
-  }
-  return text;
-}
-
-}  // namespace
-
 Connection::Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection)
     : HandleObject(kHandleType, environment->GetDriver(), connection->GetDriverLog()),
       m_environment(std::move(environment)),
@@ -83,6 +57,7 @@ void Connection::Disconnect() {
   }
   for (const auto& statement : statements) statement->Close();
   for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
+  const std::lock_guard session(m_sessionLock);
   try {
     m_connection->Disconnect();
   } catch (...) {
@@ -98,10 +73,10 @@ ConnectionState Connection::GetCurrentState() const {
   return m_connector.IsBrowsing() ? ConnectionState::Browsing : ConnectionState::Allocated;
 }
 
-// Runs a function of the connection if its state allows it.
-template <class Body>
-SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, Body&& body) {
-  return Run(function.name, m_connectionLock, [&] {
+// Runs a function of the connection if its state allows it. `lock` is what the function needs.
+template <class Held, class Body>
+SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, const Held& /*lock*/, Body&& body) {
+  return Run(function.name, [&] {
     function.GetRefusal(GetCurrentState()).Enforce();
     return body();
   });
@@ -111,7 +86,8 @@ SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, Body&& bo
 
 template <class Body>
 SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& connect) {
-  return RunIfAllowed(function, [&]() -> SQLRETURN {
+  const auto turn = Lock();
+  return RunIfAllowed(function, std::lock_guard(m_sessionLock), [&]() -> SQLRETURN {
     if (m_isClosed) return SQL_INVALID_HANDLE;
     // The settings decide on these two even if connecting fails, and its diagnostics depend on them.
     const auto followSettings = [&] {
@@ -151,7 +127,7 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 }
 
 SQLRETURN Connection::SQLDisconnect() {
-  return RunIfAllowed(kDisconnect, [&] {
+  return RunIfAllowed(kDisconnect, Lock(), [&] {
     if (m_transactions.IsInTransaction()) {
       if (!m_transactions.IsSuspended()) kErrors.transactionAtDisconnect.Throw();
       GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Connection", kDisconnect.name,
@@ -164,10 +140,8 @@ SQLRETURN Connection::SQLDisconnect() {
 
 // Statements and descriptors
 
-std::unique_lock<std::recursive_mutex> Connection::LockForStatement() {
-  std::unique_lock lock(m_connectionLock, std::defer_lock);
-  if (!GetDriver().DoStatementsLockAlone()) lock.lock();
-  return lock;
+std::unique_lock<std::mutex> Connection::LockForStatement() {
+  return GetDriver().DoStatementsLockAlone() ? std::unique_lock<std::mutex>() : Lock();
 }
 
 template <class T>
@@ -215,6 +189,7 @@ void Connection::SQLFreeHandle(HandleObject& object) {
     if (!descriptor) kErrors.descriptorOfStatement.Throw();
     HandleMap::Unregister(descriptor->GetHandle());
     for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
+    descriptor->DropRecords();  // a fetch that has begun with it leaves the application's buffers alone
   }
 }
 
@@ -248,52 +223,7 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
   m_cursorNames[&statement] = name;
 }
 
-// Executing and transactions
-
-bool Connection::BeginTransaction(const char* function, Statement& statement) {
-  try {
-    if (m_transactions.IsInTransaction() || m_transactions.IsAutoCommit()) return true;  // waits for nobody
-    const std::lock_guard lock(m_connectionLock);
-    CheckConnected();  // it may have ended while the statement waited
-    m_transactions.BeginTransaction();
-    return true;
-  } catch (...) {
-    statement.GetDiagManager().Clear();
-    statement.PostCurrentException(function);
-    return false;
-  }
-}
-
-template <class Body>
-SQLRETURN Connection::RunExecution(const char* function, Statement& statement, Body&& execute) {
-  const Statement::CancelableCall call(statement);
-  const std::lock_guard lock(m_connectionLock);
-  if (m_isClosed || !m_isConnected) return SQL_INVALID_HANDLE;  // freed while it waited
-  if (!BeginTransaction(function, statement)) return SQL_ERROR;
-  const SQLRETURN result = execute();
-  m_transactions.NotifyStatements();
-  return result;
-}
-
-SQLRETURN Connection::SQLExecDirectW(Statement& statement, const kovra_wstring& text) {
-  return RunExecution("SQLExecDirect", statement, [&] { return statement.SQLExecDirectW(text); });
-}
-
-SQLRETURN Connection::SQLExecute(Statement& statement) {
-  return RunExecution("SQLExecute", statement, [&] { return statement.SQLExecute(); });
-}
-
-SQLRETURN Connection::ExecuteCatalogFunction(Statement& statement, DSI::CatalogFunction function,
-                                             const std::vector<Variant>& arguments) {
-  const char* name = kCatalogFunctionNames[static_cast<int>(function)];
-  return RunExecution(name, statement, [&] {
-    if (GetLog().IsOn(LogLevel::Info)) {
-      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Connection", name, "%s(%s)", name,
-                   FormatCatalogArguments(arguments).c_str());
-    }
-    return statement.ExecuteCatalogFunction(function, arguments);
-  });
-}
+// Transactions
 
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
   return Run("SQLEndTran", m_connectionLock, [&] {
@@ -313,14 +243,17 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
 // Attributes
 
 SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value) {
-  return RunIfAllowed(kGetConnectAttr, [&] {
+  return RunIfAllowed(kGetConnectAttr, ShareSession(), [&] {
     LogAttribute(kGetConnectAttr.name, attribute);
     value.WriteData(m_attributes.GetAttribute(attribute), GetDiagManager());
   });
 }
 
 SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value) {
-  return RunIfAllowed(kSetConnectAttr, [&] {
+  // Statements follow at once, whatever they do.
+  const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
+  const auto turn = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();
+  return RunIfAllowed(kSetConnectAttr, ShareSession(), [&] {
     LogAttribute(kSetConnectAttr.name, attribute);
     CheckAttributeCanBeSet(attribute);
     if (attribute == SQL_ATTR_AUTOCOMMIT && !PrepareAutoCommit(value.GetNumber<SQLUINTEGER>())) return;
@@ -374,7 +307,8 @@ bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
 // Information
 
 SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) {
-  return Run("SQLGetInfo", m_connectionLock, [&] {
+  const auto session = ShareSession();
+  return Run("SQLGetInfo", [&] {
     const InfoType* info = FindInfoType(infoType);
     LogSubject("SQLGetInfo", "InfoType", info ? info->name : nullptr, infoType);
     const AttributeData data = GetInfoValue(infoType);
@@ -409,15 +343,15 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
 }
 
 SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
-  return RunIfAllowed(kGetFunctions, [&] {
+  return RunIfAllowed(kGetFunctions, ShareSession(), [&] {
     if (!supported) kErrors.nullPointer.Throw();
     WriteSupportedFunctions(function, supported);
   });
 }
 
 SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring& text, const TextOut& output) {
-  return RunIfAllowed(kNativeSql, [&] {
-    const kovra_wstring native = m_connection->ToNativeSQL(text);
+  return RunIfAllowed(kNativeSql, ShareSession(), [&] {
+    const kovra_wstring native = m_connection->ToNativeSQL(text, {});
     if (GetLog().IsOn(LogLevel::Debug))
       GetLog().Log(LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
                    "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());

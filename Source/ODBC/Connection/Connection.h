@@ -4,9 +4,9 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
 #include "DSI/IConnection.h"
 #include "ODBC/Connection/ConnectionAttributes.h"
 #include "ODBC/Connection/ConnectionState.h"
@@ -15,7 +15,6 @@
 #include "ODBC/Environment/Environment.h"
 #include "ODBC/Task/TaskHost.h"
 #include "Support/AttributeData.h"
-#include "Support/Variant.h"
 
 namespace Kovra::ODBC {
 
@@ -23,12 +22,14 @@ class AppDescriptor;
 class Descriptor;
 class Statement;
 
-// Behind a connection handle: makes the connection, owns its statements and its explicitly allocated
-// descriptors, and is the door through which statements execute.
+// Behind a connection handle: makes the connection, and owns its statements and its explicitly allocated
+// descriptors.
 //
 // The connection's lock is the first in the order of locks: nobody takes it who holds that of a statement or
-// descriptor. It is held while a function of the connection or an execution runs. Who only looks at the list
-// of statements or at a flag takes a small lock, under which nothing else is called.
+// descriptor. It is held while a statement executes, or a function of the connection runs that must not meet
+// an execution. Those that only ask for something, such as SQLGetInfo, share the session instead, which
+// others hold alone while they connect or disconnect. Who only looks at the list of statements takes a small
+// lock, under which nothing else is called.
 class Connection : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;
@@ -52,11 +53,6 @@ class Connection : public HandleObject, public TaskHost {
   SQLRETURN SQLDisconnect();
   // `handleType` tells whether the application ended the transactions of the connection or the environment.
   SQLRETURN SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType);
-  SQLRETURN SQLExecDirectW(Statement& statement, const kovra_wstring& text);
-  SQLRETURN SQLExecute(Statement& statement);
-  // `arguments` are those of the ODBC function, in its order.
-  SQLRETURN ExecuteCatalogFunction(Statement& statement, DSI::CatalogFunction function,
-                                   const std::vector<Variant>& arguments);
   SQLRETURN SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value);
   SQLRETURN SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value);
   SQLRETURN SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
@@ -73,16 +69,16 @@ class Connection : public HandleObject, public TaskHost {
     return GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
   }
   bool IsInTransaction() const { return m_transactions.IsInTransaction(); }
+  bool IsClosed() const { return m_isClosed; }  // being freed
 
   // For statements.
 
+  // The connection's lock, to be taken before the statement's own.
+  std::unique_lock<std::mutex> Lock() { return std::unique_lock(m_connectionLock); }
   // For functions that don't execute but may change what an execution on the same connection sees, such as
-  // closing a cursor. Holds the connection's lock, or nothing if the data source does without. Take it before
-  // the statement's own lock.
-  std::unique_lock<std::recursive_mutex> LockForStatement();
-  // Begins a transaction if auto-commit is off and none is open. False when something stands against it,
-  // which is then the statement's diagnostic. Call it before taking the statement's own lock.
-  bool BeginTransaction(const char* function, Statement& statement);
+  // closing a cursor. Holds the lock, or nothing if the data source does without.
+  std::unique_lock<std::mutex> LockForStatement();
+  ConnectionTransactionManager& GetTransactions() { return m_transactions; }
 
   // A statement's cursor has the name that the application gave it, or one made from the handle. Throws when
   // the name is reserved, too long or that of another cursor of the connection.
@@ -93,12 +89,11 @@ class Connection : public HandleObject, public TaskHost {
   std::vector<std::shared_ptr<Statement>> GetStatements() const;
 
  private:
-  template <class Body>
-  SQLRETURN RunIfAllowed(const ConnectionFunction& function, Body&& body);
+  std::shared_lock<std::shared_mutex> ShareSession() { return std::shared_lock(m_sessionLock); }
+  template <class Held, class Body>
+  SQLRETURN RunIfAllowed(const ConnectionFunction& function, const Held& lock, Body&& body);
   template <class Body>
   SQLRETURN RunConnect(const ConnectionFunction& function, Body&& connect);
-  template <class Body>
-  SQLRETURN RunExecution(const char* function, Statement& statement, Body&& execute);
   ConnectionState GetCurrentState() const;
   void CheckConnected() const;
   void Disconnect();
@@ -118,9 +113,10 @@ class Connection : public HandleObject, public TaskHost {
   ConnectionAttributes m_attributes;
   std::atomic<EncodingType> m_ansiEncoding;
 
-  std::recursive_mutex m_connectionLock;
-  Connector m_connector;                  // guarded by m_connectionLock, as the next one
+  std::mutex m_connectionLock;
   bool m_isAutoCommitOffDelayed = false;  // asked for before it was known whether there are transactions
+  std::shared_mutex m_sessionLock;        // comes after m_connectionLock
+  Connector m_connector;                  // changes while both are held
 
   std::atomic<bool> m_isClosed = false;
   std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock

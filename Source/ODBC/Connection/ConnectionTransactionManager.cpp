@@ -12,8 +12,7 @@ bool ConnectionTransactionManager::IsAutoCommit() const {
 }
 
 void ConnectionTransactionManager::BeginTransaction() {
-  if (m_isInTransaction || IsAutoCommit()) return;
-  NotifyStatements();
+  if (!ShallBegin()) return;
   NotifyBegin();
   try {
     m_connection.GetDSIConnection().BeginTransaction();
@@ -42,9 +41,13 @@ void ConnectionTransactionManager::AbandonTransaction() {
 }
 
 void ConnectionTransactionManager::NotifyBegin() {
-  if (m_isInTransaction) kErrors.transactionOpen.Throw();
-  m_connection.GetParentEnvironment().BeginTransaction(m_connection);
-  m_isInTransaction = true;
+  if (m_isInTransaction.exchange(true)) kErrors.transactionOpen.Throw();
+  try {
+    m_connection.GetParentEnvironment().BeginTransaction(m_connection);
+  } catch (...) {
+    m_isInTransaction = false;
+    throw;
+  }
 }
 
 void ConnectionTransactionManager::NotifyEnd(SQLSMALLINT completionType) {

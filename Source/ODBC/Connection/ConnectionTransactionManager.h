@@ -23,7 +23,8 @@ class ConnectionTransactionManager : public DSI::ITransactionStateListener {
   // disconnecting.
   bool IsSuspended() const { return m_isSuspended; }
 
-  // Throws what stands against it; then everything is as before.
+  bool ShallBegin() const { return !m_isInTransaction && !IsAutoCommit(); }
+  // Begins one if that shall be. Throws what stands against it; then everything is as before.
   void BeginTransaction();
   // Commits or rolls back, if a transaction is open.
   void EndTransaction(SQLSMALLINT completionType);

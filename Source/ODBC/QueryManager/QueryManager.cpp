@@ -5,17 +5,17 @@
 namespace Kovra::ODBC {
 
 QueryManager::QueryManager(DSI::IStatement& statement, const kovra_wstring& sql,
-                           DSI::IDataEngine::Purpose purpose)
+                           DSI::IDataEngine::Purpose purpose, std::stop_token stop)
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
-      m_executor(m_dataEngine->Prepare(sql, purpose)),
+      m_executor(m_dataEngine->Prepare(sql, purpose, std::move(stop))),
       m_rowsetSize(statement.GetProperty(DSI::DSI_STMT_ROWSET_SIZE).GetUIntNativeValue()) {
   if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
 }
 
-void QueryManager::Execute() {
+void QueryManager::Execute(std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away
-  m_executor->Execute();
+  m_executor->Execute(std::move(stop));
   const DSI::IResult* result = GetCurrentResult();
   if (!m_preparedColumns && result) m_preparedColumns = result->GetSelectColumns();
 }

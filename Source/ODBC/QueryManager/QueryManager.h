@@ -9,11 +9,12 @@
 namespace Kovra::ODBC {
 
 // The query that a statement has prepared or executed, with its results, one of which is current, and the
-// cursor on that one. Used under the statement's lock, but for CancelExecution.
+// cursor on that one. Used under the statement's lock.
 class QueryManager {
  public:
-  // Has the data source prepare the text.
-  QueryManager(DSI::IStatement& statement, const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose);
+  // Has the data source prepare the text. The token ends that, with HY008.
+  QueryManager(DSI::IStatement& statement, const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose,
+               std::stop_token stop);
 
   // The columns that executing will give; null when there will be none or nobody knows yet.
   const std::shared_ptr<const DSI::DSIResultSetColumns>& GetPreparedColumns() const {
@@ -21,8 +22,9 @@ class QueryManager {
   }
   SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_executor->GetNumParams()); }
 
-  // Runs the query, again if it ran before; the first of its results is then current.
-  void Execute();
+  // Runs the query, again if it ran before; the first of its results is then current. The token ends this and
+  // the reading of the results, with HY008.
+  void Execute(std::stop_token stop);
   // Whether all results are counts of no rows at all.
   bool HasChangedNothing() const;
   // Null when there is none.
@@ -36,11 +38,6 @@ class QueryManager {
                   SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
   // The application is through with the results.
   void CloseCursor() noexcept;
-
-  // Ends the execution and the reading of its results, until ClearCancel. Comes from any thread at any time
-  // and never waits.
-  void CancelExecution() { m_executor->CancelExecute(); }
-  void ClearCancel() { m_executor->ClearCancel(); }
 
  private:
   void SetRowsetSize(SQLULEN rowsetSize);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "DSI/DSIProperties.h"
+#include "ODBC/CatalogFunctions/CatalogFunctionText.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
@@ -52,13 +53,9 @@ void Statement::Close() noexcept {
   for (const SQLHANDLE handle :
        {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(), m_ownApd->GetHandle(), m_ownArd->GetHandle()})
     HandleMap::Unregister(handle);
-  try {
-    CancelRunningCall();
-  } catch (...) {
-    ErrorException::LogCurrentException(&GetLog(), "Kovra::ODBC", "Statement", "Close");
-  }
+  m_isClosed = true;  // before cancelling: what comes now doesn't begin
+  m_cancellation.CancelForGood();
   const std::lock_guard lock(m_statementLock);
-  m_isClosed = true;
   DropQuery();
   m_apd = m_ownApd;
   m_ard = m_ownArd;
@@ -82,22 +79,34 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   });
 }
 
+// For what reads the results of the last execution, which SQLCancel ends then.
 template <class Body>
-SQLRETURN Statement::RunCancelable(const StatementFunction& function, Body&& body) {
-  const CancelableCall call(*this);
+SQLRETURN Statement::RunReading(const StatementFunction& function, Body&& body) {
   return RunInState(function, [&] {
-    CheckNotCanceled();
+    const Cancellation::Reading reading(m_cancellation);
     return body();
   });
 }
 
+// The frame of all that executes, or goes on with an execution. The body gets a std::stop_token, with which
+// SQLCancel ends it.
 template <class Body>
-SQLRETURN Statement::RunInTransaction(const StatementFunction& function, Body&& body) {
-  const CancelableCall call(*this);
-  const bool willRun = !function.GetRefusal(m_state).key;
-  if (willRun && !m_connection->BeginTransaction(function.name, *this)) return SQL_ERROR;
-  const auto connectionLock = m_connection->LockForStatement();
-  return RunCancelable(function, std::forward<Body>(body));
+SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body) {
+  const Cancellation::Call call(m_cancellation, function.executes);
+  ConnectionTransactionManager& transactions = m_connection->GetTransactions();
+  const auto turn = function.takesTurn || transactions.ShallBegin() ? m_connection->Lock()
+                                                                    : m_connection->LockForStatement();
+  if (m_connection->IsClosed()) return SQL_INVALID_HANDLE;
+  if (turn) transactions.NotifyStatements();
+  const SQLRETURN result = RunInState(function, [&] {
+    const std::stop_token stop = call.GetToken();
+    if (stop.stop_requested()) kErrors.canceled.Throw();
+    if (turn) transactions.BeginTransaction();
+    call.Begin();
+    return body(stop);
+  });
+  if (turn) transactions.NotifyStatements();
+  return result;
 }
 
 void Statement::CheckAllowed(const StatementFunction& function) {
@@ -111,32 +120,6 @@ void Statement::CheckAllowed(const StatementFunction& function) {
 }
 
 // Cancelling
-
-Statement::CancelableCall::CancelableCall(Statement& statement) : m_statement(statement) {
-  // A request that came too late for the call before isn't meant for this one. What comes from now on is.
-  if (m_statement.m_cancelableCalls == 0) {
-    m_statement.m_isCancelRequested = false;
-    m_statement.m_statement->ClearCancel();
-  }
-  ++m_statement.m_cancelableCalls;
-}
-
-void Statement::CheckNotCanceled() const {
-  if (m_isCancelRequested) kErrors.canceled.Throw();
-}
-
-bool Statement::CancelRunningCall() {
-  const std::lock_guard lock(m_cancelLock);
-  // Who fetches is known by the statement's lock only.
-  if (m_cancelableCalls == 0 && m_statementLock.try_lock()) {
-    m_statementLock.unlock();
-    return false;
-  }
-  m_isCancelRequested = true;
-  m_statement->Cancel();
-  if (m_query) m_query->CancelExecution();
-  return true;
-}
 
 SQLRETURN Statement::SQLCancel() {
   if (CancelRunningCall()) return SQL_SUCCESS;
@@ -152,7 +135,8 @@ SQLRETURN Statement::SQLCancel() {
 
 // Preparing and executing
 
-void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose) {
+void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose,
+                        const std::stop_token& stop) {
   if (text.IsNull()) kErrors.nullPointer.Throw();
   if (text.IsEmpty()) kErrors.invalidLength.Throw();
 
@@ -165,34 +149,33 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   }
   DropQuery();
   const bool translates = driver.GetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL).GetInt32Value() == 1;
-  SetQuery(std::make_unique<QueryManager>(
-      *m_statement, translates ? m_connection->GetDSIConnection().ToNativeSQL(text) : text, purpose));
+  m_query = std::make_unique<QueryManager>(
+      *m_statement, translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose,
+      stop);
 }
 
 SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
-  return RunInTransaction(kPrepare, [&] {
-    Prepare(text, DSI::IDataEngine::Purpose::Prepare);
+  return RunExecution(kPrepare, [&](const std::stop_token& stop) {
+    Prepare(text, DSI::IDataEngine::Purpose::Prepare, stop);
     m_isPrepared = true;
     ReturnToQuery();
   });
 }
 
 SQLRETURN Statement::SQLExecDirectW(const kovra_wstring& text) {
-  return RunCancelable(kExecDirect, [&] {
-    Prepare(text, DSI::IDataEngine::Purpose::DirectExecute);
-    return Execute();
+  return RunExecution(kExecDirect, [&](const std::stop_token& stop) {
+    Prepare(text, DSI::IDataEngine::Purpose::DirectExecute, stop);
+    return Execute(stop);
   });
 }
 
 SQLRETURN Statement::SQLExecute() {
-  return RunCancelable(kExecute, [&] { return Execute(); });
+  return RunExecution(kExecute, [&](const std::stop_token& stop) { return Execute(stop); });
 }
 
-SQLRETURN Statement::Execute() {
+SQLRETURN Statement::Execute(std::stop_token stop) {
   try {
-    m_query->ClearCancel();
-    CheckNotCanceled();  // a cancel that this can't see yet reaches the query
-    m_query->Execute();
+    m_query->Execute(std::move(stop));
     // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
     const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
     const SQLRETURN result = mayBeNoData && m_query->HasChangedNothing() ? SQL_NO_DATA : SQL_SUCCESS;
@@ -204,25 +187,23 @@ SQLRETURN Statement::Execute() {
   }
 }
 
-SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction, const std::vector<Variant>&) {
-  return RunCancelable(kCatalogFunction, [] { kErrors.unsupported.Throw({u"Catalog functions"}); });
+SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
+                                            const std::vector<Variant>& arguments) {
+  return RunExecution(kCatalogFunction, [&](const std::stop_token&) {
+    if (GetLog().IsOn(LogLevel::Info))
+      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Statement", kCatalogFunction.name, "%s",
+                   FormatCatalogFunction(function, arguments).c_str());
+    kErrors.unsupported.Throw({u"Catalog functions"});
+  });
 }
 
 // From state to state
-
-void Statement::SetQuery(std::unique_ptr<QueryManager> query) {
-  {
-    const std::lock_guard lock(m_cancelLock);
-    m_query.swap(query);
-  }
-  query.reset();  // takes its time, and nobody can cancel it any more
-}
 
 void Statement::DropQuery() {
   m_ird->ClearColumns();
   m_isPrepared = false;
   m_state = StatementState::S1;
-  SetQuery(nullptr);
+  m_query.reset();
 }
 
 void Statement::ReturnToQuery() {
@@ -267,7 +248,7 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
 // Results
 
 SQLRETURN Statement::SQLMoreResults() {
-  return RunInTransaction(kMoreResults, [&]() -> SQLRETURN {
+  return RunExecution(kMoreResults, [&](const std::stop_token&) -> SQLRETURN {
     if (!m_query->MoveToNextResult()) {
       GetDiagManager().ResetHeader();
       CloseResults();
@@ -318,11 +299,11 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 // Rows
 
 SQLRETURN Statement::SQLFetch() {
-  return RunInState(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
+  return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }
 
 SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
-  return RunInState(kFetchScroll, [&] { return Fetch(orientation); });
+  return RunReading(kFetchScroll, [&] { return Fetch(orientation); });
 }
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
@@ -334,7 +315,7 @@ SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
 
 SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN* rowCount,
                                       SQLUSMALLINT* rowStatus) {
-  return RunInState(kExtendedFetch, [&] {
+  return RunReading(kExtendedFetch, [&] {
     const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
     const SQLRETURN result =
         m_query->Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
@@ -345,7 +326,7 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
 
 SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                                 SQLLEN* lengthOrIndicator) {
-  return RunInState(kGetData, [&] {
+  return RunReading(kGetData, [&] {
     return m_query->GetCursor()->GetData(column, type, value, capacity, lengthOrIndicator, *m_ard);
   });
 }

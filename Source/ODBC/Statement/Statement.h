@@ -11,6 +11,7 @@
 #include "ODBC/Descriptor/ImplRowDescriptor.h"
 #include "ODBC/Driver/HandleObject.h"
 #include "ODBC/QueryManager/QueryManager.h"
+#include "ODBC/Statement/Cancellation.h"
 #include "ODBC/Statement/StatementAttributes.h"
 #include "ODBC/Statement/StatementState.h"
 #include "ODBC/Task/TaskHost.h"
@@ -45,6 +46,8 @@ class Statement : public HandleObject, public TaskHost {
                             SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
   SQLRETURN SQLDescribeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* parameterSize,
                              SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
+  SQLRETURN SQLExecDirectW(const kovra_wstring& text);
+  SQLRETURN SQLExecute();
   SQLRETURN SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN offset, SQLULEN* rowCount,
                              SQLUSMALLINT* rowStatus);
   SQLRETURN SQLFetch();
@@ -65,9 +68,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN SQLSetPos(SQLSETPOSIROW row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
   SQLRETURN SQLSetStmtAttrW(SQLINTEGER attribute, const ValueIn& value);
 
-  // These three come through the connection, which holds its lock and cares for the transaction.
-  SQLRETURN SQLExecDirectW(const kovra_wstring& text);
-  SQLRETURN SQLExecute();
+  // `arguments` are those of the ODBC function, in its order.
   SQLRETURN ExecuteCatalogFunction(DSI::CatalogFunction function, const std::vector<Variant>& arguments);
 
   // What the connection asks and tells its statements, at any time and from any thread. It may hold its own
@@ -86,20 +87,7 @@ class Statement : public HandleObject, public TaskHost {
   void DropDescriptor(const Descriptor& descriptor);
 
   // Ends the function that runs, from any thread and without waiting for it. False if none runs.
-  bool CancelRunningCall();
-
-  // Around a function that SQLCancel can end even while it waits for a lock. Fetching does without: it holds
-  // the statement's lock as long as there is something to end.
-  class CancelableCall {
-   public:
-    explicit CancelableCall(Statement& statement);
-    ~CancelableCall() { --m_statement.m_cancelableCalls; }
-    CancelableCall(const CancelableCall&) = delete;
-    CancelableCall& operator=(const CancelableCall&) = delete;
-
-   private:
-    Statement& m_statement;
-  };
+  bool CancelRunningCall() { return m_cancellation.Cancel(); }
 
  private:
   friend class StatementAttributes;
@@ -107,14 +95,13 @@ class Statement : public HandleObject, public TaskHost {
   template <class Body>
   SQLRETURN RunInState(const StatementFunction& function, Body&& body);
   template <class Body>
-  SQLRETURN RunCancelable(const StatementFunction& function, Body&& body);
+  SQLRETURN RunReading(const StatementFunction& function, Body&& body);
   template <class Body>
-  SQLRETURN RunInTransaction(const StatementFunction& function, Body&& body);
+  SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
   void CheckAllowed(const StatementFunction& function);
-  void CheckNotCanceled() const;
 
-  void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose);
-  SQLRETURN Execute();
+  void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
+  SQLRETURN Execute(std::stop_token stop);
   SQLRETURN Fetch(SQLSMALLINT orientation);
   AttributeData GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const;
   bool IsColumnOf(std::uint16_t typeClass, SQLUSMALLINT column) const;
@@ -125,7 +112,6 @@ class Statement : public HandleObject, public TaskHost {
   void ReturnToQuery();  // S2 or S3 after a prepared query, or S1
   void DropQuery();      // S1
   void CloseResults();   // as ReturnToQuery, and the application is through with them
-  void SetQuery(std::unique_ptr<QueryManager> query);
 
   const std::shared_ptr<Connection> m_connection;
   const std::unique_ptr<DSI::IStatement> m_statement;
@@ -139,14 +125,12 @@ class Statement : public HandleObject, public TaskHost {
   std::shared_ptr<AppDescriptor> m_apd;  // the statement's own, or one that the application allocated
   std::shared_ptr<AppDescriptor> m_ard;
   StatementAttributes m_attributes;
-  std::unique_ptr<QueryManager> m_query;  // null in S1 only; replaced under m_cancelLock too
-  bool m_isPrepared = false;              // by SQLPrepare, so that it outlives its results
-  bool m_isClosed = false;
+  std::unique_ptr<QueryManager> m_query;                     // null in S1 only
+  bool m_isPrepared = false;                                 // by SQLPrepare, so that it outlives its results
   std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it
 
-  std::mutex m_cancelLock;
-  std::atomic<int> m_cancelableCalls = 0;
-  std::atomic<bool> m_isCancelRequested = false;
+  Cancellation m_cancellation;
+  std::atomic<bool> m_isClosed = false;
 };
 
 }  // namespace Kovra::ODBC

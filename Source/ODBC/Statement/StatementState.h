@@ -20,6 +20,7 @@ struct StatementFunction {
   const char* name;
   Refusal refusals[7]{};
   bool executes = false;       // data sources may allow it although the cursor is open, which then closes
+  bool takesTurn = false;      // runs alone on its connection, even if the data source lets others run beside
   bool needsPrepared = false;  // what SQLExecDirect or a catalog function left is not enough
 
   const Refusal& GetRefusal(StatementState state) const { return refusals[static_cast<int>(state)]; }
@@ -33,14 +34,14 @@ inline constexpr Refusal kCursor = kErrors.wrongCursorState, kNoRows = kErrors.n
 // clang-format off
 inline constexpr StatementFunction
     //                                           S1         S2         S3         S4         S5         S6         S7
-    kCatalogFunction{"ExecuteCatalogFunction",  {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
+    kCatalogFunction{"ExecuteCatalogFunction",  {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
     kCloseCursor{"SQLCloseCursor",              {kCursor,   kCursor,   kCursor,   kCursor,   kRuns,     kRuns,     kRuns}},
     kColAttribute{"SQLColAttribute",            {kSequence, kNoRows,   kRuns,     kNoRows,   kRuns,     kRuns,     kRuns}},
     kColAttributeCount{"SQLColAttribute",       {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
     kDescribeCol{"SQLDescribeCol",              {kSequence, kNoRows,   kRuns,     kCursor,   kRuns,     kRuns,     kRuns}},
     kDescribeParam{"SQLDescribeParam",          {kSequence, kRuns,     kRuns,     kSequence, kSequence, kSequence, kSequence}},
-    kExecDirect{"SQLExecDirect",                {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
-    kExecute{"SQLExecute",                      {kSequence, kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
+    kExecDirect{"SQLExecDirect",                {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
+    kExecute{"SQLExecute",                      {kSequence, kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true, true},
     kExtendedFetch{"SQLExtendedFetch",          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kSequence, kRuns}},
     kFetch{"SQLFetch",                          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},
     kFetchScroll{"SQLFetchScroll",              {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},

@@ -44,17 +44,9 @@ struct CatalogTask {
 
   template <class... Arguments>
   static SQLRETURN Run(Statement& statement, const Arguments&... arguments) {
-    return statement.GetParentConnection().ExecuteCatalogFunction(statement, kFunction,
-                                                                  {Variant(arguments)...});
+    return statement.ExecuteCatalogFunction(kFunction, {Variant(arguments)...});
   }
 };
-
-inline SQLRETURN ExecDirect(Statement& statement, const kovra_wstring& text) {
-  return statement.GetParentConnection().SQLExecDirectW(statement, text);
-}
-inline SQLRETURN Execute(Statement& statement) {
-  return statement.GetParentConnection().SQLExecute(statement);
-}
 
 using SQLBrowseConnectTask =
     Task<&Connection::SQLBrowseConnectW, SQL_API_SQLBROWSECONNECT, Mode::Synchronous>;
@@ -69,8 +61,8 @@ using SQLSetConnectAttrTask =
 using SQLColAttributeTask = Task<&Statement::SQLColAttributeW, SQL_API_SQLCOLATTRIBUTE, Mode::Asynchronous>;
 using SQLDescribeColTask = Task<&Statement::SQLDescribeColW, SQL_API_SQLDESCRIBECOL, Mode::Asynchronous>;
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam, SQL_API_SQLDESCRIBEPARAM, Mode::Asynchronous>;
-using SQLExecDirectTask = Task<&ExecDirect, SQL_API_SQLEXECDIRECT, Mode::Asynchronous>;
-using SQLExecuteTask = Task<&Execute, SQL_API_SQLEXECUTE, Mode::Asynchronous>;
+using SQLExecDirectTask = Task<&Statement::SQLExecDirectW, SQL_API_SQLEXECDIRECT, Mode::Asynchronous>;
+using SQLExecuteTask = Task<&Statement::SQLExecute, SQL_API_SQLEXECUTE, Mode::Asynchronous>;
 using SQLFetchTask = FetchTask<&Statement::SQLFetch, SQL_API_SQLFETCH>;
 using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll, SQL_API_SQLFETCHSCROLL>;
 using SQLGetDataTask = FetchTask<&Statement::SQLGetData, SQL_API_SQLGETDATA>;

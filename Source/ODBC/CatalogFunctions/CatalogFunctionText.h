@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "DSI/CatalogFunction.h"
+
+namespace Kovra::ODBC {
+
+// A call as the log shows it: SQLTables(NULL, "schema", "table", "")
+std::string FormatCatalogFunction(DSI::CatalogFunction function,
+                                  const std::vector<Support::Variant>& arguments);
+
+}  // namespace Kovra::ODBC
