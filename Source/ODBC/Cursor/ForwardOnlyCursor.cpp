@@ -221,8 +221,9 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
       ThrowAt(number, kErrors.typeChangedWithinValue);
     return *column.reader;
   }
-  column.reader = std::make_unique<Reader>(
-      Reader{cType, MakeRetriever(number, type), OutputDataStrategy::Create(*column.type, type)});
+  column.reader = std::make_unique<Reader>(Reader{cType, MakeRetriever(number, type), {}});
+  if (column.type->IsCharacterOrBinaryType() && type.IsCharacterOrBinaryType())
+    column.reader->pieces.emplace(*column.type, type);
   return *column.reader;
 }
 
@@ -249,8 +250,8 @@ SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQL
     if (result) result->PostToDiagnostics(m_diagnostics, number, 1, true);
     hasMore = isMeasuring && !value.IsNull() && retriever.GetWrittenLength() > 0;
   } else {
-    if (!isBegun) reader.pieces->Start({static_cast<const std::byte*>(value.GetBuffer()), value.GetLength()});
-    const OutputDataStrategy::Piece piece = reader.pieces->Convert(buffer, room);
+    if (!isBegun) reader.pieces->Start(value.GetBuffer(), value.GetLength());
+    const DataWriter::Piece piece = reader.pieces->Write({buffer, static_cast<std::int64_t>(room)});
     hasMore = piece.hasMore;
     WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(piece.length));
   }

@@ -3,15 +3,16 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "DSI/IResult.h"
 #include "DSI/IStatement.h"
-#include "ODBC/DataProcessing/OutputDataStrategy.h"
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
+#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
 
 namespace Kovra::ODBC {
 
@@ -53,7 +54,7 @@ class ForwardOnlyCursor {
   struct Reader {
     SQLSMALLINT cType;  // as the application gave it
     SimpleDataRetriever retriever;
-    std::unique_ptr<OutputDataStrategy> pieces;  // null: the value is delivered as a whole
+    std::optional<DataWriter> pieces;  // none: the value is delivered as a whole
   };
 
   struct Column {

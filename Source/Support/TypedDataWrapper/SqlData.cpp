@@ -75,7 +75,7 @@ class SqlVarLengthOwnedType final : public SqlData {
 
 template <class T>
 std::unique_ptr<SqlData> MakeHolder(const SqlTypeMetadata& metadata) {
-  if constexpr (!std::is_same_v<T, Bytes>)
+  if constexpr (!std::is_same_v<T, Text> && !std::is_same_v<T, Bytes>)
     return std::make_unique<SqlFixedLengthType<T>>(metadata);
   else if (metadata.IsAttached())
     return std::make_unique<SqlVarLengthAttachedType>(metadata);

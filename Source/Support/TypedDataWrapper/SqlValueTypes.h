@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <tuple>
 
@@ -11,12 +12,20 @@
 
 namespace Kovra::Support {
 
-struct Bytes;  // text and binary data, which have no plain value
+// Text and binary data lie in a buffer. Text is in the encoding that the metadata names.
+struct Text {
+  const void* data;
+  std::size_t size;  // in bytes
+};
+struct Bytes {
+  const void* data;
+  std::size_t size;
+};
 
 // What the values of each SQL type are, in the order of TDWType.
 using SqlValueTypes =
-    std::tuple<Bytes, Bytes, Bytes,                                       // CHAR, VARCHAR, LONGVARCHAR
-               Bytes, Bytes, Bytes,                                       // the same wide
+    std::tuple<Text, Text, Text,                                          // CHAR, VARCHAR, LONGVARCHAR
+               Text, Text, Text,                                          // the same wide
                std::uint8_t,                                              // BIT
                Bytes, Bytes, Bytes,                                       // BINARY, VARBINARY, LONGVARBINARY
                TDWExactNumericType, TDWExactNumericType,                  // NUMERIC, DECIMAL

@@ -179,21 +179,13 @@ std::uint32_t TDWExactNumericType::GetFraction(std::int32_t digits, bool& fracti
   return static_cast<std::uint32_t>(rest.Divide(kPowersOfTen[digits]));
 }
 
-Rescaled TDWExactNumericType::GetNumericStruct(SQL_NUMERIC_STRUCT& out, std::int16_t precision,
-                                               std::int16_t scale) const {
-  precision = std::clamp<std::int16_t>(precision, 0, 127);
-  scale = std::clamp<std::int16_t>(scale, -128, 127);
-  TDWExactNumericType value = *this;
-  const Rescaled result = value.TrySetScale(scale);
-  if (result == Rescaled::Overflow || value.GetPrecision() > precision ||
-      value.m_magnitude.GetNumberOfDigits() > 38) {
-    return Rescaled::Overflow;
-  }
+SQL_NUMERIC_STRUCT TDWExactNumericType::GetNumericStruct(std::int16_t precision) const {
+  SQL_NUMERIC_STRUCT out;
   out.precision = static_cast<SQLCHAR>(precision);
-  out.scale = static_cast<SQLSCHAR>(scale);
-  out.sign = value.IsNonNegative();
-  std::memcpy(out.val, value.m_magnitude.GetWords().data(), sizeof(out.val));
-  return result;
+  out.scale = static_cast<SQLSCHAR>(m_scale);
+  out.sign = IsNonNegative();
+  std::memcpy(out.val, m_magnitude.GetWords().data(), sizeof(out.val));
+  return out;
 }
 
 // A 32-bit exponent, the magnitude, the number of its 32-bit words in use, the sign and whether it is

@@ -71,9 +71,8 @@ class TDWExactNumericType {
   // The first `digits` (0 to 9) digits after the point as an integer: 0.05 with three digits is 50.
   std::uint32_t GetFraction(std::int32_t digits, bool& fractionalTruncation) const;
 
-  // Fills `out` with the value cut to that scale. Overflow: it needs more digits than the precision or more
-  // than 38, and `out` was not written.
-  Rescaled GetNumericStruct(SQL_NUMERIC_STRUCT& out, std::int16_t precision, std::int16_t scale) const;
+  // The value with its scale. The structure has room for 38 digits, which Adjust can see to.
+  SQL_NUMERIC_STRUCT GetNumericStruct(std::int16_t precision) const;
 
   // The form that SQL_C_BINARY buffers exchange.
   static constexpr std::size_t kBinarySize = 68;

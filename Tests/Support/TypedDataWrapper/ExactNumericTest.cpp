@@ -138,8 +138,7 @@ TEST(ExactNumericTest, CutsFractions) {
 }
 
 TEST(ExactNumericTest, ExchangesNumericStructs) {
-  SQL_NUMERIC_STRUCT out;
-  ASSERT_EQ(TDWExactNumericType("-123.456").GetNumericStruct(out, 5, 2), Rescaled::Truncated);
+  SQL_NUMERIC_STRUCT out = TDWExactNumericType("-123.45").GetNumericStruct(5);
   EXPECT_EQ(out.precision, 5);
   EXPECT_EQ(out.scale, 2);
   EXPECT_EQ(out.sign, 0);
@@ -147,10 +146,8 @@ TEST(ExactNumericTest, ExchangesNumericStructs) {
   out.precision = 0;  // as applications leave it
   EXPECT_EQ(TDWExactNumericType(out).ToString(), "-123.45");
 
-  EXPECT_EQ(TDWExactNumericType("123.456").GetNumericStruct(out, 4, 2), Rescaled::Overflow);
-  EXPECT_EQ(TDWExactNumericType("1e38").GetNumericStruct(out, 127, 0), Rescaled::Overflow);
-  ASSERT_EQ(TDWExactNumericType(std::string(38, '9')).GetNumericStruct(out, 38, 0), Rescaled::Exact);
-  EXPECT_EQ(TDWExactNumericType(out).ToString(), std::string(38, '9'));
+  const std::string nines(38, '9');
+  EXPECT_EQ(TDWExactNumericType(TDWExactNumericType(nines).GetNumericStruct(38)).ToString(), nines);
 }
 
 TEST(ExactNumericTest, RefusesBinaryFormsThatItNeverWrites) {

@@ -167,9 +167,8 @@ template Report ParseNumber(std::string_view, float&);
 template Report ParseNumber(std::string_view, double&);
 template Report ParseNumber(std::string_view, TDWExactNumericType&);
 
-Report ParseDateTime(std::string_view text, DateTimePart part, TDWTimestamp& out) {
-  const Report noDateTime =
-      part == DateTimePart::Time ? MAKE_INVALID_CHAR_VALUE_FOR_CAST() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out) {
+  if (part == DateTimePart::Time) noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   text = TrimBlanks(text);
   if (text.empty()) return noDateTime;
   if (text.starts_with('{')) {

@@ -18,8 +18,9 @@ Report ParseNumber(std::string_view text, T& out);
 // What a text must have to become a date, a time or a timestamp.
 enum class DateTimePart { Date, Time, Both };
 // A date, a time or both, also as an ODBC escape such as {d '2020-02-29'}. A date without a time begins at
-// midnight, a time without a date is one of today.
-Report ParseDateTime(std::string_view text, DateTimePart part, TDWTimestamp& out);
+// midnight, a time without a date is one of today. Text that is empty or a broken escape is reported as
+// `noDateTime`, unless a time is wanted.
+Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out);
 
 // A plain value such as 3 12:30:00, whose fields are read as the type of interval wants it, or a whole
 // literal such as INTERVAL '3 12:30:00' DAY TO SECOND, which must be of that type.

@@ -32,8 +32,7 @@ Report ConvertInterval(const IntervalFields& value, const IntervalFormat& from, 
   rest += value[IntervalField::Fraction] / second;
   std::uint64_t fraction = value[IntervalField::Fraction] % second;
 
-  out = {};
-  out.isNegative = value.isNegative;
+  out = {.isNegative = value.isNegative};
   for (IntervalField field = to.GetLeading(); field <= to.GetTrailing(); field = GetNextField(field)) {
     const std::uint64_t count = rest / GetSize(field);
     if (count > std::numeric_limits<std::uint32_t>::max()) return IntervalFieldOverflow(value.isNegative);
@@ -57,14 +56,13 @@ Report ConvertInterval(const IntervalFields& value, const IntervalFormat& from, 
 Report ConvertToInterval(const TDWExactNumericType& value, const IntervalFormat& to, IntervalFields& out) {
   if (!value.IsValid() || !to.HasSingleField()) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
   const bool isNegative = !value.IsNonNegative();
+  out = {.isNegative = isNegative};
   bool overflow = false;
   const std::int64_t whole = value.Get<std::int32_t>(overflow);
   const auto field = static_cast<std::uint32_t>(std::abs(whole));
   if (overflow || field > kLargestIntervalField || ExceedsPrecision(field, to))
     return IntervalFieldOverflow(isNegative);
 
-  out = {};
-  out.isNegative = isNegative;
   out[to.GetLeading()] = field;
   bool truncated = false;
   if (to.HasSeconds())

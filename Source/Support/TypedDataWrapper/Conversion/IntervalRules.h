@@ -31,8 +31,12 @@ struct IntervalFormat {
 
   constexpr IntervalField GetLeading() const { return kFields[type][0]; }
   constexpr IntervalField GetTrailing() const { return kFields[type][1]; }  // a fraction follows SECOND
+  constexpr IntervalField GetLast() const { return HasSeconds() ? IntervalField::Fraction : GetTrailing(); }
   constexpr bool HasSingleField() const { return GetLeading() == GetTrailing(); }
   constexpr bool HasSeconds() const { return GetTrailing() == IntervalField::Second; }
+  constexpr bool HasValidFraction(const IntervalFields& value) const {  // below a second
+    return value[IntervalField::Fraction] < kPowersOfTen[precision];
+  }
 
  private:
   using enum IntervalField;
@@ -68,6 +72,7 @@ inline constexpr std::uint32_t kLargestIntervalField = 999'999'999;
 Report ConvertToInterval(const TDWExactNumericType& value, const IntervalFormat& to, IntervalFields& out);
 template <std::floating_point T>
 Report ConvertToInterval(T value, const IntervalFormat& to, IntervalFields& out) {
+  out = {.isNegative = value < 0};
   if (std::isnan(value)) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
   if (std::fabs(static_cast<double>(value)) > kLargestIntervalField) return IntervalFieldOverflow(value < 0);
   return ConvertToInterval(TDWExactNumericType(value), to, out);

@@ -2,18 +2,13 @@
 
 namespace Kovra::Support {
 
-Report ConvertToNumericStruct(const TDWExactNumericType& value, std::int16_t precision, std::int16_t scale,
-                              SQL_NUMERIC_STRUCT& out) {
+Report FitNumeric(TDWExactNumericType& value, const NumericFormat& format) {
   if (!value.IsValid()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
   const bool isNegative = !value.IsNonNegative();
-  switch (value.GetNumericStruct(out, precision, scale)) {
-    case Rescaled::Overflow:
-      return NumericOutOfRange(isNegative);
-    case Rescaled::Truncated:
-      return FractionalTruncation(isNegative);
-    default:
-      return {};
-  }
+  const Rescaled result = format.isRescaled ? value.TrySetScale(format.scale) : Rescaled::Exact;
+  if (result == Rescaled::Overflow || value.GetPrecision() > format.mostPrecision)
+    return NumericOutOfRange(isNegative);
+  return result == Rescaled::Truncated ? FractionalTruncation(isNegative) : Report();
 }
 
 }  // namespace Kovra::Support

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sqltypes.h>
-
 #include <cmath>
 #include <concepts>
 #include <cstdint>
@@ -82,14 +80,26 @@ Report ConvertNumber(const S& value, Bit& out) {
   return report;
 }
 
-// Fills the structure with the value cut to `scale` digits after the point. A floating-point value counts as
-// the shortest number that stands for it: 0.29, not 0.28999999999999998.
-Report ConvertToNumericStruct(const TDWExactNumericType& value, std::int16_t precision, std::int16_t scale,
-                              SQL_NUMERIC_STRUCT& out);
-template <std::floating_point S>
-Report ConvertToNumericStruct(S value, std::int16_t precision, std::int16_t scale, SQL_NUMERIC_STRUCT& out) {
-  if (std::isinf(value)) return NumericOutOfRange(value < 0);
-  return ConvertToNumericStruct(TDWExactNumericType(value), precision, scale, out);
+// What fits a NUMERIC(precision, scale). Which digits count depends on where the number comes from.
+struct NumericFormat {
+  std::int16_t precision = 38;
+  std::int16_t scale = 0;
+  std::int16_t mostPrecision = 38;    // of the number once it has the scale
+  std::int16_t mostWholeDigits = 38;  // of the leading field of an interval
+  bool isRescaled = true;             // or whole numbers stay whole, whatever the scale
+};
+
+// Cuts the number to the scale.
+Report FitNumeric(TDWExactNumericType& value, const NumericFormat& format);
+
+// A floating-point value counts as the shortest number that stands for it: 0.29, not 0.28999999999999998.
+template <class S>
+Report ConvertNumber(const S& value, const NumericFormat& format, TDWExactNumericType& out) {
+  if constexpr (std::floating_point<S>) {
+    if (std::isinf(value)) return NumericOutOfRange(value < 0);
+  }
+  out = TDWExactNumericType(value);
+  return FitNumeric(out, format);
 }
 
 }  // namespace Kovra::Support

@@ -24,8 +24,7 @@ class SqlToCConverter final : public ISqlToCConverter {
     if (source.IsNull()) return nullptr;
     std::int64_t fullLength = 0;
     const Room room(target.GetValue(), static_cast<std::int64_t>(target.GetMetadata().GetBufferLength()));
-    const Report report =
-        m_functor(source.GetBuffer(), static_cast<std::int64_t>(source.GetLength()), room, fullLength);
+    const Report report = m_functor(source.GetBuffer(), source.GetLength(), room, fullLength);
     target.SetConvertedLength(static_cast<std::size_t>(fullLength));
     return report.IsGood() ? nullptr : ConversionResult::Get(report);
   }

@@ -3,124 +3,93 @@
 #include <concepts>
 #include <cstdint>
 #include <cstring>
-#include <tuple>
 #include <type_traits>
 
+#include "Support/TypedDataWrapper/Conversion/BinaryImage.h"
+#include "Support/TypedDataWrapper/Conversion/CEdge.h"
+#include "Support/TypedDataWrapper/Conversion/Convert.h"
+#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
-#include "Support/TypedDataWrapper/Conversion/SqlToC/BinaryImage.h"
-#include "Support/TypedDataWrapper/Conversion/SqlToC/CharacterFunctor.h"
-#include "Support/TypedDataWrapper/Conversion/SqlToC/ConvertValue.h"
-#include "Support/TypedDataWrapper/SqlValueTypes.h"
+#include "Support/TypedDataWrapper/Conversion/SqlEdge.h"
+#include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
+// Functors convert the values of one column into buffers of one C type. They are made when the column is
+// bound, know neither NULL nor listeners and always start at the beginning of the value.
+//
+//   Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength);
+//
+// `size` is that of text and bytes; other values have their own. Text and bytes keep to the room that there
+// is; a C type of fixed size always has its own. `fullLength` becomes the length of the whole value in bytes,
+// without a terminator.
 namespace Kovra::Support {
 
-struct BinaryValue {};
-struct TextBuffer {};  // the application's, like the next one
-struct BinaryBuffer {};
-
-// What the rules take for the values of a SQL type. Intervals of all types are the same to them.
-template <TDWType kSqlType>
-auto GetSource() {
-  if constexpr (kSqlType <= TDW_SQL_WLONGVARCHAR)
-    return CharacterValue();
-  else if constexpr (kSqlType == TDW_SQL_BIT)
-    return Bit();
-  else if constexpr (kSqlType <= TDW_SQL_LONGVARBINARY)
-    return BinaryValue();
-  else if constexpr (kSqlType >= TDW_SQL_INTERVAL_DAY && kSqlType <= TDW_SQL_INTERVAL_YEAR_TO_MONTH)
-    return IntervalFields();
-  else
-    return SqlValueType<kSqlType>();
-}
-
-// What each C type is, from TDW_C_CHAR on.
-using CValues =
-    std::tuple<TextBuffer, Bit, TextBuffer, BinaryBuffer, SQL_NUMERIC_STRUCT, std::int8_t, std::uint8_t,
-               std::int8_t, std::int64_t, std::uint64_t, std::int16_t, std::uint16_t, std::int16_t,
-               std::int32_t, std::uint32_t, std::int32_t, float, double, TDWDate, SQL_TIME_STRUCT,
-               TDWTimestamp, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT,
-               SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT,
-               SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT,
-               SQL_INTERVAL_STRUCT, SQL_INTERVAL_STRUCT, SQLGUID>;
-static_assert(std::tuple_size_v<CValues> == TDW_C_GUID + 1);
-
-// Converts the values of one column. Made when the column is bound; it knows neither NULL nor listeners and
-// always starts at the beginning of the value.
+// Between plain values of the kinds Source and Target.
 template <class Source, class Target>
 class ValueFunctor {
  public:
-  ValueFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target) : m_format(source, target) {}
+  ValueFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
+      : m_format(source, target, Direction::SqlToC) {}
 
-  // `length` is that of text and bytes; other values have their own. Text and bytes keep to the room that
-  // there is; a C type of fixed size always has its own.
-  Report operator()(const void* source, std::int64_t length, Room target, std::int64_t& fullLength) const {
-    constexpr bool isVariable = std::same_as<Source, BinaryValue> || std::same_as<Source, CharacterValue>;
-    if constexpr (std::same_as<Target, BinaryBuffer> && isVariable) {
-      return PutBytes(source, length, target, fullLength);
-    } else if constexpr (std::same_as<Target, BinaryBuffer>) {
-      return PutImage(GetImage(Read(source, length)), target, fullLength);
-    } else if constexpr (std::same_as<Source, BinaryValue>) {
-      return PutHexText(source, static_cast<std::size_t>(length), m_format.targetEncoding, target, true,
-                        fullLength);
-    } else if constexpr (std::same_as<Target, TextBuffer>) {
-      return PutText(Format(Read(source, length)), m_format.targetEncoding, target, true, fullLength);
+  Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength) const {
+    const Source value = SqlEdge<Source>::Load(source, size, m_format);
+    if constexpr (std::same_as<Target, Bytes>) {
+      return PutImage(BinaryImage(value, m_format), target, fullLength);
+    } else if constexpr (std::same_as<Target, Text>) {
+      return m_format.Judge(
+          PutText(FormatValue(value, m_format), m_format.targetEncoding, target, fullLength));
     } else {
       Target out{};
-      const Report report = ConvertValue(Read(source, length), m_format, out);
-      fullLength = sizeof(out);
-      if (report.stored && target.data != nullptr) std::memcpy(target.data, &out, sizeof(out));
-      return report;
+      const Report report = Convert(value, m_format, out);
+      fullLength = CEdge<Target>::kSize;
+      if (!report.IsGood()) [[unlikely]]
+        return Tell(report, out, target);
+      if (target.data != nullptr) CEdge<Target>::Store(out, m_format, target.data);
+      return {};
     }
   }
 
  private:
-  Source Read(const void* source, std::int64_t length) const {
-    if constexpr (std::same_as<Source, CharacterValue>) {
-      return {static_cast<const std::byte*>(source), static_cast<std::size_t>(length)};
-    } else if constexpr (std::same_as<Source, IntervalFields>) {
-      return ReadInterval(source, m_format.sourceInterval);
-    } else {
-      Source value;
-      std::memcpy(static_cast<void*>(&value), source, sizeof(value));
-      return value;
-    }
+  // For a value with something to be said about it, which may be that there is none.
+  [[gnu::noinline]] Report Tell(Report report, const Target& value, Room target) const {
+    report = m_format.Judge(report);
+    if (target.data == nullptr) return report;
+    if (report.stored)
+      CEdge<Target>::Store(value, m_format, target.data);
+    else if constexpr (std::same_as<Target, IntervalFields>)
+      ClearInterval(value.isNegative, target.data);
+    return report;
   }
 
-  FormattedText Format(const Source& value) const {
-    if constexpr (std::same_as<Source, Bit>)
-      return FormatValue(std::uint64_t{value.value != 0});
-    else if constexpr (std::signed_integral<Source>)
-      return FormatValue(std::int64_t{value});
-    else if constexpr (std::unsigned_integral<Source>)
-      return FormatValue(std::uint64_t{value});
-    else if constexpr (std::same_as<Source, TDWTime> || std::same_as<Source, TDWTimestamp>)
-      return FormatValue(value, m_format.sourcePrecision);
-    else if constexpr (std::same_as<Source, IntervalFields>)
-      return FormatValue(value, m_format.sourceInterval);
+  // So that no field of an older value stays. What was a number keeps its sign.
+  void ClearInterval(bool isNegative, void* target) const {
+    if (std::same_as<Source, Text>)
+      std::memset(target, 0, CEdge<IntervalFields>::kSize);
     else
-      return FormatValue(value);
+      CEdge<IntervalFields>::Store({.isNegative = isNegative}, m_format, target);
   }
 
-  BinaryImage GetImage(const Source& value) const {
-    if constexpr (std::same_as<Source, IntervalFields>)
-      return BinaryImage(value, m_format.sourceInterval);
-    else
-      return BinaryImage(value);
-  }
-
-  SqlToCFormat m_format;
+  Format m_format;
 };
 
-template <TDWType kSqlType, TDWType kCType>
-class SqlToCFunctorOf {
-  using Source = decltype(GetSource<kSqlType>());
-  using Target = std::tuple_element_t<kCType, CValues>;
-
+// Between text and bytes.
+class DataFunctor {
  public:
-  using Type = std::conditional_t<std::same_as<Source, CharacterValue> && std::same_as<Target, TextBuffer>,
-                                  CharacterFunctor, ValueFunctor<Source, Target>>;
+  DataFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target) : m_writer(source, target) {}
+
+  Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength) {
+    return m_writer.WriteWhole(source, size, target, fullLength);
+  }
+
+ private:
+  DataWriter m_writer;
 };
+
+template <class T>
+concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
+
 template <TDWType kSqlType, TDWType kCType>
-using SqlToCFunctor = typename SqlToCFunctorOf<kSqlType, kCType>::Type;
+using SqlToCFunctor = std::conditional_t<DataValue<PlainValue<kSqlType>> && DataValue<PlainValue<kCType>>,
+                                         DataFunctor, ValueFunctor<PlainValue<kSqlType>, PlainValue<kCType>>>;
 
 }  // namespace Kovra::Support

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <cstring>
 
-#include "Support/TypedDataWrapper/Conversion/FormattedText.h"
-#include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
+#include "Support/TypedDataWrapper/Conversion/Format.h"
+#include "Support/TypedDataWrapper/Conversion/Room.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
@@ -17,27 +17,27 @@ class BinaryImage {
  public:
   // Numbers, dates and timestamps: as they are in memory.
   template <class T>
-  explicit BinaryImage(const T& value) {
+  BinaryImage(const T& value, const Format&) {
     static_assert(std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>);
     Append(value);
   }
-  explicit BinaryImage(const TDWExactNumericType& value) { Append(value.ToBinary()); }
-  explicit BinaryImage(const TDWTime& value) {
+  BinaryImage(const TDWExactNumericType& value, const Format&) { Append(value.ToBinary()); }
+  BinaryImage(const TDWTime& value, const Format&) {
     Append(value.hour);
     Append(value.minute);
     Append(value.second);
     Append(value.fraction);
   }
-  explicit BinaryImage(const TDWGuid& value) {
+  BinaryImage(const TDWGuid& value, const Format&) {
     Append(value.Data1);
     Append(value.Data2);
     Append(value.Data3);
     Append(value.Data4);
     Append(std::uint32_t{value.isValid});
   }
-  BinaryImage(const IntervalFields& value, const IntervalFormat& format) {
-    const IntervalField last = format.HasSeconds() ? IntervalField::Fraction : format.GetTrailing();
-    for (IntervalField field = format.GetLeading(); field <= last; field = GetNextField(field))
+  BinaryImage(const IntervalFields& value, const Format& format) {
+    const IntervalFormat& interval = format.sourceInterval;
+    for (IntervalField field = interval.GetLeading(); field <= interval.GetLast(); field = GetNextField(field))
       Append(value[field]);
     Append(std::uint32_t{value.isNegative});
   }
@@ -58,7 +58,5 @@ class BinaryImage {
 
 // Copies an image, which is no use unless it is whole.
 Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength);
-// Copies bytes, or as many as there is room for. A negative length stands for that many of a longer value.
-Report PutBytes(const void* bytes, std::int64_t length, Room target, std::int64_t& fullLength);
 
 }  // namespace Kovra::Support

@@ -1,0 +1,117 @@
+#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
+
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/TypedDataWrapper/Conversion/FormattedText.h"
+#include "Support/TypedDataWrapper/TypeMetadata.h"
+
+namespace Kovra::Support {
+
+DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
+    : m_isTerminated(target.IsCharacterData() && target.GetTDWType() <= TDW_C_GUID),
+      m_encoding(target.GetEncoding()) {
+  if (!target.IsCharacterData()) return;
+  m_unitSize = EncodingTraits::GetCodeUnitSize(m_encoding);
+  const EncodingType from = source.GetEncoding();
+  if (!source.IsCharacterData()) {
+    m_kind = Kind::Hex;
+  } else if (from == m_encoding ||
+             (from == EncodingType::UsAscii && EncodingTraits::IsAsciiCompatible(m_encoding))) {
+    m_sourceUnitSize = m_unitSize;
+  } else {
+    m_kind = Kind::Recode;
+    m_converter = StreamConverterFactory::CreateStreamConverter(from, m_encoding, m_isTerminated);
+  }
+}
+
+// Writes whole characters and answers their length.
+inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
+  if (m_error) std::rethrow_exception(m_error);
+  try {
+    // The converter writes terminators, too.
+    m_converter->SetTarget(target, m_isTerminated ? room + m_unitSize : room);
+    const std::int64_t length = m_converter->Convert(true);
+    if (!m_converter->HasPendingInput()) m_rest = {};
+    return static_cast<std::size_t>(length);
+  } catch (...) {
+    m_error = std::current_exception();
+    throw;
+  }
+}
+
+// Writes whole bytes, as two digits each.
+std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t room) {
+  const std::size_t count = std::min(m_rest.size(), room / m_unitSize / 2);
+  std::byte* out = target;
+  for (const std::byte byte : m_rest.first(count)) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    const auto value = static_cast<std::uint8_t>(byte);
+    const char digits[] = {kDigits[value >> 4], kDigits[value & 15]};
+    out = PutCharacters(out, digits, 2, m_encoding);
+  }
+  m_rest = m_rest.subspan(count);
+  return static_cast<std::size_t>(out - target);
+}
+
+inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
+  return m_kind == Kind::Recode ? Recode(target, room) : WriteDigits(target, room);
+}
+
+std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
+  const std::size_t length = std::min(room, m_divided.size());
+  std::copy_n(m_divided.data(), length, target);
+  m_divided = m_divided.subspan(length);
+  return length;
+}
+
+inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t room) {
+  if (room == 0) return 0;
+  if (m_divided.empty()) {
+    const std::size_t length = Convert(target, room);
+    if (length > 0 || m_rest.empty()) return length;
+    // Applications that wait for the end of the value must come to it with any buffer.
+    m_divided = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
+  }
+  return TakeDivided(target, room);
+}
+
+void DataWriter::Start(const void* data, std::size_t size) {
+  m_rest = {static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1)};
+  m_divided = {};
+  if (m_kind != Kind::Recode) return;
+  if (m_error) m_error = nullptr;
+  m_converter->Reset();
+  if (size > 0) m_converter->SetSource(data, static_cast<std::int64_t>(size));
+}
+
+DataWriter::Piece DataWriter::Write(Room target) {
+  if (target.data == nullptr) return {0, HasMore()};
+  std::size_t length;
+  if (m_kind == Kind::Copy) {
+    length = Copy(m_rest, target);
+    m_rest = m_rest.subspan(length);
+  } else {
+    length = WriteConverted(target.data, GetRoom(target));
+    Terminate(target.data + length, target);
+  }
+  return {length, HasMore()};
+}
+
+Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {
+  Start(data, size);
+  const Piece piece = Write(target);
+  fullLength = static_cast<std::int64_t>(piece.length + (piece.hasMore ? MeasureRest() : 0));
+  const bool isWhole = target.data == nullptr || (!piece.hasMore && HasRoomForTerminator(target));
+  return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+}
+
+std::size_t DataWriter::MeasureRest() {
+  if (m_kind == Kind::Hex) return m_divided.size() + m_rest.size() * 2 * m_unitSize;
+  std::size_t length = m_divided.size();
+  while (!m_rest.empty()) {
+    std::byte rest[1024];
+    length += Recode(rest, sizeof(rest) - m_unitSize);
+  }
+  return length;
+}
+
+}  // namespace Kovra::Support

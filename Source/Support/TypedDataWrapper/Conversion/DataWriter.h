@@ -1,0 +1,94 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <exception>
+#include <span>
+
+#include "Support/EncodingType.h"
+#include "Support/OwningPtr.h"
+#include "Support/PlatformAbstraction/ICU/StreamConverter.h"
+#include "Support/TypedDataWrapper/Conversion/Report.h"
+#include "Support/TypedDataWrapper/Conversion/Room.h"
+
+namespace Kovra::Support {
+
+class TypeMetadata;
+
+// Writes text and bytes into buffers: copied, re-encoded, or bytes as pairs of hexadecimal digits. A value
+// goes into one buffer, of which the rest is lost, or piece by piece into as many as it takes. Either way the
+// first buffer gets the same. Used by one thread at a time.
+class DataWriter {
+ public:
+  // Both must be text or bytes. Text for the application has a terminator in every buffer, a data source's
+  // none.
+  DataWriter(const TypeMetadata& source, const TypeMetadata& target);
+
+  // Writes as much of the value as there is room for. `fullLength` is that of the whole value in bytes,
+  // without a terminator. Throws an ErrorException for text that is broken.
+  Report WriteWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {
+    if (m_kind != Kind::Copy) return ConvertWhole(data, size, target, fullLength);
+    size &= ~(m_sourceUnitSize - 1);
+    fullLength = static_cast<std::int64_t>(size);
+    if (target.data == nullptr) return {};
+    const std::size_t written = Copy({static_cast<const std::byte*>(data), size}, target);
+    return written == size && HasRoomForTerminator(target) ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+  }
+
+  // Begins with another value, whose bytes must stay until it has been written.
+  void Start(const void* data, std::size_t size);
+
+  // Writes the next piece. The pieces join to the whole value. A piece is empty only when there is no room
+  // for a code unit, or nothing left; characters are divided only if they must. After text that is broken
+  // every further call throws the same error.
+  struct Piece {
+    std::size_t length;  // in bytes, without the terminator
+    bool hasMore;
+  };
+  Piece Write(Room target);
+
+ private:
+  enum class Kind : std::uint8_t { Copy, Hex, Recode };
+
+  bool HasRoomForTerminator(Room target) const { return !m_isTerminated || target.capacity >= m_unitSize; }
+  // The bytes for text, or for as many bytes as there are.
+  std::size_t GetRoom(Room target) const {
+    const std::size_t capacity = target.capacity & ~(m_unitSize - 1);
+    return m_isTerminated && capacity > 0 ? capacity - m_unitSize : capacity;
+  }
+  void Terminate(std::byte* end, Room target) const {
+    if (!m_isTerminated || target.capacity < m_unitSize) return;
+    for (std::size_t i = 0; i < m_unitSize; ++i) end[i] = std::byte();
+  }
+  std::size_t Copy(std::span<const std::byte> data, Room target) const {
+    const std::size_t length = std::min(GetRoom(target), data.size());
+    if (length > 0) std::memcpy(target.data, data.data(), length);
+    Terminate(target.data + length, target);
+    return length;
+  }
+
+  bool HasMore() const { return !m_rest.empty() || !m_divided.empty(); }
+  Report ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength);
+  std::size_t MeasureRest();
+  std::size_t WriteConverted(std::byte* target, std::size_t room);
+  std::size_t Convert(std::byte* target, std::size_t room);
+  std::size_t Recode(std::byte* target, std::size_t room);
+  std::size_t WriteDigits(std::byte* target, std::size_t room);
+  std::size_t TakeDivided(std::byte* target, std::size_t room);
+
+  Kind m_kind = Kind::Copy;
+  bool m_isTerminated;
+  EncodingType m_encoding;  // of the target, like the next one
+  std::size_t m_unitSize = 1;
+  std::size_t m_sourceUnitSize = 1;  // half a code unit is no text
+  std::span<const std::byte> m_rest;
+
+  OwningPtr<IStreamConverter> m_converter;  // has the rest of what is re-encoded
+  std::exception_ptr m_error;               // that it met
+  std::span<const std::byte> m_divided;     // what is left of characters that were too long for a whole piece
+  std::byte m_buffer[64];
+};
+
+}  // namespace Kovra::Support

@@ -1,0 +1,92 @@
+#include "Support/TypedDataWrapper/Conversion/Format.h"
+
+#include <algorithm>
+
+#include "Support/TypedDataWrapper/TypeMetadata.h"
+#include "Support/TypedDataWrapper/TypeTables.h"
+
+namespace Kovra::Support {
+namespace {
+
+constexpr std::uint32_t kAnyPrecision = 10;  // all 32-bit numbers have fewer digits or as many
+
+bool IsBit(const TypeMetadata& type) {
+  return type.GetTDWType() == TDW_SQL_BIT || type.GetTDWType() == TDW_C_BIT;
+}
+bool IsTime(const TypeMetadata& type) {
+  return type.GetTDWType() == TDW_SQL_TYPE_TIME || type.GetTDWType() == TDW_C_TYPE_TIME;
+}
+bool IsTimestamp(const TypeMetadata& type) { return type.IsTimeOrTimestampType() && !IsTime(type); }
+
+std::int16_t GetFractionDigits(const TypeMetadata& type) {
+  return std::clamp<std::int16_t>(type.GetPrecision(), 0, 9);
+}
+
+IntervalFormat GetIntervalFormat(const TypeMetadata& type) {
+  if (!type.IsIntervalType()) return {};
+  const TDWType id = type.GetTDWType();
+  const std::int16_t code = id <= TDW_C_GUID ? FindCType(id)->code : FindSqlType(id)->code;
+  const auto precision = static_cast<std::uint32_t>(std::min<std::size_t>(type.GetLength(), kAnyPrecision));
+  return {static_cast<SQLINTERVAL>(GetDatetimeIntervalCode(code)), precision, GetFractionDigits(type)};
+}
+
+// When values are fetched as other intervals, only these have their leading field checked.
+bool IsLeadingPrecisionChecked(TDWType source, TDWType target) {
+  if (target == TDW_C_INTERVAL_SECOND) return true;
+  return source == TDW_SQL_INTERVAL_DAY_TO_HOUR &&
+         (target == TDW_C_INTERVAL_DAY_TO_HOUR || target == TDW_C_INTERVAL_DAY_TO_MINUTE ||
+          target == TDW_C_INTERVAL_DAY_TO_SECOND);
+}
+
+// A SQL_NUMERIC_STRUCT has the precision and scale that the application wants, but for two sources. It has
+// room for 38 digits.
+NumericFormat GetNumericStructFormat(const TypeMetadata& source, const TypeMetadata& target) {
+  if (IsBit(source)) return {.precision = 1};
+  const std::int16_t precision = std::clamp<std::int16_t>(target.GetPrecision(), 0, 127);
+  const std::int16_t scale = std::clamp<std::int16_t>(target.GetScale(), -128, 127);
+  const auto mostWholeDigits = static_cast<std::int16_t>(target.GetPrecision() - target.GetScale());
+  if (source.IsIntervalType() && source.GetTDWType() != TDW_SQL_INTERVAL_SECOND)
+    return {.precision = static_cast<std::int16_t>(source.GetLength()),
+            .mostWholeDigits = mostWholeDigits,
+            .isRescaled = false};
+  const int mostPrecision = std::min<int>(precision, 38 + std::max<int>(-scale, 0));
+  return {precision, scale, static_cast<std::int16_t>(mostPrecision), mostWholeDigits};
+}
+
+ResultKind GetLoss(const TypeMetadata& source, const TypeMetadata& target, Direction direction) {
+  const bool isTimeAsText = source.IsTimeOrTimestampType() && target.IsCharacterData();
+  if (direction == Direction::SqlToC)
+    return isTimeAsText ? CONV_STRING_RIGHT_TRUNCATION : CONV_FRACTIONAL_TRUNCATION;
+  return CONV_FRACTIONAL_TRUNCATION;
+}
+
+}  // namespace
+
+Format::Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction)
+    : sourceEncoding(source.GetEncoding()),
+      targetEncoding(target.GetEncoding()),
+      sourcePrecision(GetFractionDigits(source)),
+      targetPrecision(GetFractionDigits(target)),
+      sourceInterval(GetIntervalFormat(source)),
+      targetInterval(GetIntervalFormat(target)),
+      loss(GetLoss(source, target, direction)),
+      noDateTime(MAKE_NUMERIC_OUT_OF_RANGE(2)),
+      isSourceChecked(IsTime(source) && IsTime(target)) {
+  // What isn't text itself is written in ASCII.
+  if (target.IsCharacterType() && !source.IsCharacterData()) targetEncoding = EncodingType::UsAscii;
+  if (IsTime(target)) targetPrecision = 0;  // the structure has no fraction
+  if (IsTimestamp(source) && IsTimestamp(target)) targetPrecision = sourcePrecision;
+  if (source.IsIntervalType() && !IsLeadingPrecisionChecked(source.GetTDWType(), target.GetTDWType()))
+    targetInterval.leadingPrecision = kAnyPrecision;
+  if (target.IsExactNumericType()) targetNumeric = GetNumericStructFormat(source, target);
+}
+
+// A truncation tells on which side of the exact value the kept one lies, an overflow whether it is too large.
+Report Format::JudgeLoss(Report report) const {
+  if (loss == CONV_NONE) return {};
+  const bool hasDirection = loss == CONV_NUMERIC_OUT_OF_RANGE || loss == CONV_INTERVAL_FIELD_OVERFLOW;
+  const int info = hasDirection && report.info < 2 ? 1 - report.info : 2;
+  return {loss, static_cast<std::uint8_t>(info), report.stored};
+}
+
+}  // namespace Kovra::Support

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+#include "Support/EncodingType.h"
+#include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
+#include "Support/TypedDataWrapper/Conversion/NumberRules.h"
+#include "Support/TypedDataWrapper/Conversion/Report.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
+
+namespace Kovra::Support {
+
+class TypeMetadata;
+
+// The ways a value can go. Rules are the same for all of them. What differs is told to the rules by Format:
+// what a lost part of the value is called, and which values are trusted.
+enum class Direction : std::uint8_t {
+  SqlToC,    // a column's value to the application
+  CToSql,    // a parameter
+  SqlToSql,  // between values of the data source
+};
+
+// All that conversions need to know of both types, gathered once when a converter is made.
+struct Format {
+  Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction);
+
+  // What a rule's report means in this direction. Rules call every lost part a fractional truncation.
+  Report Judge(Report report) const {
+    const bool isLoss = report.kind == CONV_FRACTIONAL_TRUNCATION;
+    return isLoss && loss != CONV_FRACTIONAL_TRUNCATION ? JudgeLoss(report) : report;
+  }
+
+  EncodingType sourceEncoding;
+  EncodingType targetEncoding;
+  std::int16_t sourcePrecision;  // digits of the fraction of a time or a timestamp
+  std::int16_t targetPrecision;
+  IntervalFormat sourceInterval;
+  IntervalFormat targetInterval;
+  NumericFormat targetNumeric;
+  TextOptions text = g_textOptions;
+
+  ResultKind loss;       // CONV_NONE: it isn't worth a word
+  Report noDateTime;     // for text that is empty or a broken escape
+  bool isSourceChecked;  // fields of times and intervals may be anything, and what can't be is refused
+
+ private:
+  Report JudgeLoss(Report report) const;
+};
+
+}  // namespace Kovra::Support
