@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
@@ -37,6 +38,16 @@ std::uint32_t GetCaseFoldOptions() {
 }
 
 int Sign(int n) { return (n > 0) - (n < 0); }
+
+// Without regard to case. Nothing if there are other characters, for which this isn't enough.
+std::optional<int> CompareAscii(std::u16string_view a, std::u16string_view b) {
+  const auto isAscii = [](char16_t c) { return c < 0x80; };
+  if (!std::ranges::all_of(a, isAscii) || !std::ranges::all_of(b, isAscii)) return std::nullopt;
+  const auto fold = [](char16_t c) { return c >= u'A' && c <= u'Z' ? c - u'A' + u'a' : int{c}; };
+  const auto order = std::lexicographical_compare_three_way(
+      a.begin(), a.end(), b.begin(), b.end(), [fold](char16_t x, char16_t y) { return fold(x) <=> fold(y); });
+  return (order > 0) - (order < 0);
+}
 
 // Runs a case mapping of ICU, which takes a locale or an option. The result can be longer than the text.
 template <class Function, class Option>
@@ -93,23 +104,24 @@ std::strong_ordering operator<=>(const kovra_wstring& a, const kovra_wstring& b)
 }
 
 std::int32_t kovra_wstring::Compare(const kovra_wstring& other, ComparisonMode mode) const {
+  if (m_isNull || other.m_isNull) return Compare(other, true);
   switch (mode) {
     case ComparisonMode::CaseInsensitive:
-      return Compare(other, false);
-    case ComparisonMode::CaseFolded:
+      if (const auto order = CompareAscii(m_text, other.m_text)) return *order;
       return GetCaseFolded().Compare(other.GetCaseFolded(), true);
+    case ComparisonMode::CaseInsensitiveInLocale: {
+      UErrorCode status = U_ZERO_ERROR;
+      return Sign(u_strCaseCompare(m_text.data(), ToIcuLength(m_text.size()), other.m_text.data(),
+                                   ToIcuLength(other.m_text.size()), GetCaseFoldOptions(), &status));
+    }
   }
   KOVRA_ABORT("Invalid enum value %d", static_cast<int>(mode));
 }
 
 std::int32_t kovra_wstring::Compare(const kovra_wstring& other, bool caseSensitive) const {
-  if (caseSensitive || m_isNull || other.m_isNull) {
-    const auto order = *this <=> other;
-    return (order > 0) - (order < 0);
-  }
-  UErrorCode status = U_ZERO_ERROR;
-  return Sign(u_strCaseCompare(m_text.data(), ToIcuLength(m_text.size()), other.m_text.data(),
-                               ToIcuLength(other.m_text.size()), GetCaseFoldOptions(), &status));
+  if (!caseSensitive) return Compare(other, ComparisonMode::CaseInsensitive);
+  const auto order = *this <=> other;
+  return (order > 0) - (order < 0);
 }
 
 std::int64_t kovra_wstring::Find(const kovra_wstring& other, std::int64_t start) const {

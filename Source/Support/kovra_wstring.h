@@ -11,7 +11,9 @@
 
 namespace Kovra::Support {
 
-enum class ComparisonMode { CaseInsensitive = 0, CaseFolded = 1 };
+// Names and keywords are compared in the first way, which is the same in every locale. In the second "I" and
+// "i" are two letters for users whose language has a dotless i.
+enum class ComparisonMode { CaseInsensitive, CaseInsensitiveInLocale };
 
 // The string type of the whole driver: UTF-16 text, or NULL, which is not the empty string (a catalog
 // argument that is NULL doesn't restrict anything, an empty one does). Lengths and indices count UTF-16
@@ -56,7 +58,7 @@ class kovra_wstring {
   }
   friend std::strong_ordering operator<=>(const kovra_wstring& a, const kovra_wstring& b);
   std::int32_t Compare(const kovra_wstring& other, ComparisonMode mode) const;
-  std::int32_t Compare(const kovra_wstring& other, bool caseSensitive) const;
+  std::int32_t Compare(const kovra_wstring& other, bool caseSensitive) const;  // without: CaseInsensitive
   bool IsEqual(const kovra_wstring& other, ComparisonMode mode) const { return Compare(other, mode) == 0; }
   bool IsEqual(const kovra_wstring& other, bool caseSensitive) const {
     return Compare(other, caseSensitive) == 0;

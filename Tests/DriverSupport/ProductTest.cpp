@@ -67,7 +67,7 @@ TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
 
   Define("<allow-ssl2-and-ssl3>1</allow-ssl2-and-ssl3>");
   try {
-    DSSslUtils::ThrowTlsVersionError(TlsVersion::Unrestricted);
+    DSSslUtils::ThrowTlsVersionError(TlsVersion::Unrestricted, Support::COMPONENT_DRIVER_SUPPORT);
   } catch (const Support::ErrorException& error) {
     EXPECT_EQ(error.GetMessageKey(), u"DSSslConnectionToNonSslServerError");
   }

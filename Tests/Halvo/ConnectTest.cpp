@@ -122,10 +122,9 @@ TEST(Connect, FailsWithTheReason) {
       {tls + "[30026] x|TLSProtocol=tlsv13",
        "08S01 [Kovra][Drill] (40022) No secure connection with the protocol tlsv13"},
       {tls + "[30026] x|Min_TLS=1.1",
-       "HY000 [Kovra][DriverSupport] (50001) The server offers no secure connection of TLS 1.1"},
-      {tls + "[30029] x",
-       "HY000 [Kovra][DriverSupport] (50001) The server offers no secure connection of TLS 1.2"},
-      {tls + "[30029] x|Min_TLS=unrestricted", "HY000 [Kovra][DriverSupport] (50002)"},
+       "HY000 [Kovra][Drill] (40029) The server offers no secure connection of TLS 1.1"},
+      {tls + "[30029] x", "HY000 [Kovra][Drill] (40029) The server offers no secure connection of TLS 1.2"},
+      {tls + "[30029] x|Min_TLS=unrestricted", "HY000 [Kovra][Drill] (40030)"},
       {tls + "[30028] x|EnableErrorMessageStandardization=0", "08S01 [Kovra][Drill] (40008)"},
       {tls + "[x] x", "08S01 [Kovra][Drill] (40008)"},
       // What the settings lack.
@@ -176,24 +175,26 @@ TEST(Connect, WarnsOfSettingsThatItCannotFollow) {
 }
 
 // A handle may connect again, as somebody else.
-TEST(Connect, CarriesNothingOverThatIdentifiesOrProtects) {
+TEST(Connect, CarriesNothingOver) {
   Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment), fresh(*environment);
-  ASSERT_EQ(connection.TryToConnect(
-                std::string(kDirect) +
-                "AuthenticationType=Plain|UID=u|PWD=p|DelegationUID=d|SSL=1|Min_TLS=1.0|TLSProtocol=x"
-                "|UseExactTLSProtocolVersion=1|DisableHostVerification=1|"
-                "DisableCertificateVerification=1|UseSystemTrustStore=1|TrustedCerts=/a|"
-                "AdvancedProperties=QueryTimeout=9;token=t"),
-            "");
+  ASSERT_EQ(
+      connection.TryToConnect(
+          std::string(kDirect) +
+          "AuthenticationType=Plain|UID=u|PWD=p|DelegationUID=d|SSL=1|Min_TLS=1.0|TLSProtocol=x"
+          "|UseExactTLSProtocolVersion=1|DisableHostVerification=1|"
+          "DisableCertificateVerification=1|UseSystemTrustStore=1|TrustedCerts=/a|CastIntervalToVarchar=1|"
+          "AdvancedProperties=QueryTimeout=9;token=t"),
+      "");
   connection.Disconnect();
   const std::string again = std::string(kDirect) + "AuthenticationType=Username|UID=v|SSL=1";
   ASSERT_EQ(connection.TryToConnect(again), "");
   ASSERT_EQ(fresh.TryToConnect(again), "");
   EXPECT_EQ(DescribeRequest(connection.GetSettings()), DescribeRequest(fresh.GetSettings()));
   EXPECT_EQ(connection.GetSettings().password, "");
-  EXPECT_EQ(connection.GetSettings().queryTimeout, 9);
+  EXPECT_EQ(connection.GetSettings().queryTimeout, 180);
+  EXPECT_FALSE(connection.GetSettings().castIntervalToVarchar);
 }
 
 // The keys that connecting can't do without.

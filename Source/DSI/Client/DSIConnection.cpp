@@ -203,8 +203,8 @@ static_assert(std::size(kDefaults) == kConnectionPropertyCount &&
               std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
 bool IsCredentialKey(const kovra_wstring& key) {
-  return key.IsEqual(u"UID", Support::ComparisonMode::CaseFolded) ||
-         key.IsEqual(u"PWD", Support::ComparisonMode::CaseFolded);
+  return key.IsEqual(u"UID", Support::ComparisonMode::CaseInsensitive) ||
+         key.IsEqual(u"PWD", Support::ComparisonMode::CaseInsensitive);
 }
 
 bool IsSupplied(const DSIConnSettingRequestMap& settings, const kovra_wstring& key, bool acceptEmpty) {

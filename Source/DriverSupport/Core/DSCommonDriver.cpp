@@ -1,17 +1,12 @@
 #include "DriverSupport/Core/DSCommonDriver.h"
 
 #include "DriverSupport/Core/DSCommonConnection.h"
-#include "DriverSupport/Product/DSProductHelper.h"
 
 namespace Kovra::DriverSupport {
 namespace {
 
 class DSODBCSemantics : public DSI::ODBCSemantics {
  public:
-  Support::ComparisonMode GetSettingKeyComparison(DSI::IConnection&) override {
-    return DSProductHelper::IsTurkicLocale() ? Support::ComparisonMode::CaseFolded
-                                             : Support::ComparisonMode::CaseInsensitive;
-  }
   bool IgnoresTransactions(DSI::IConnection& connection) override {
     return static_cast<DSCommonConnection&>(connection).IsIgnoringTransactions();
   }

@@ -20,11 +20,6 @@ constexpr VersionName kVersionNames[] = {
     {"UNRESTRICTED", "UNRESTRICTED", TlsVersion::Unrestricted},
 };
 
-[[noreturn]] void Throw(const char16_t* key, Support::MessageParameters parameters = {}) {
-  KOVRA_THROW(Support::ErrorException(Support::DIAG_GENERAL_ERROR, Support::COMPONENT_DRIVER_SUPPORT, key,
-                                      std::move(parameters)));
-}
-
 }  // namespace
 
 TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise) {
@@ -35,13 +30,17 @@ TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise) {
   return otherwise;
 }
 
-void ThrowTlsVersionError(TlsVersion minimum) {
-  if (minimum != TlsVersion::Unrestricted)
-    Throw(u"DSSslConnectErrorLowerThanMinTls",
-          {std::string("TLS ") + kVersionNames[static_cast<int>(minimum)].name});
-  if (DSProductHelper::GetProductSetting("allow-ssl2-and-ssl3") == "1")
-    Throw(u"DSSslConnectionToNonSslServerError");
-  Throw(u"DSSslConnectErrorSsl2AndSsl3NotAllowed");
+void ThrowTlsVersionError(TlsVersion minimum, std::int32_t component) {
+  const char16_t* key = u"DSSslConnectErrorLowerThanMinTls";
+  Support::MessageParameters parameters;
+  if (minimum != TlsVersion::Unrestricted) {
+    parameters = {std::string("TLS ") + kVersionNames[static_cast<int>(minimum)].name};
+  } else if (DSProductHelper::GetProductSetting("allow-ssl2-and-ssl3") == "1") {
+    key = u"DSSslConnectionToNonSslServerError";
+  } else {
+    key = u"DSSslConnectErrorSsl2AndSsl3NotAllowed";
+  }
+  KOVRA_THROW(Support::ErrorException(Support::DIAG_GENERAL_ERROR, component, key, std::move(parameters)));
 }
 
 }  // namespace Kovra::DriverSupport::DSSslUtils

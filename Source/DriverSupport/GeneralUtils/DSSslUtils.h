@@ -13,8 +13,8 @@ namespace DSSslUtils {
 // Understands "1.2", "2" and "unrestricted". `otherwise` is the answer to a text that names no version.
 TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise);
 
-// Says that the server offers no version that high.
-[[noreturn]] void ThrowTlsVersionError(TlsVersion minimum);
+// Says that the server offers no version that high. The messages of that component have the text.
+[[noreturn]] void ThrowTlsVersionError(TlsVersion minimum, std::int32_t component);
 
 }  // namespace DSSslUtils
 

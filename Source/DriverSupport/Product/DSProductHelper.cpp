@@ -146,11 +146,6 @@ std::optional<Support::kovra_wstring> GetDriverWideSetting(const Support::kovra_
 
 bool IsReadOnly() { return GetProductSetting("access-mode") != "rw"; }
 
-bool IsTurkicLocale() {
-  const std::string language = Support::Platform::GetDefaultLocaleLanguage();
-  return language == "tr" || language == "az";
-}
-
 std::string GetDriverLogFileName() {
   return GetProductSetting("driver-log-file-name-prefix", GetSanitizedDriverName()) + ".log";
 }

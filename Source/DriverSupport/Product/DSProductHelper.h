@@ -41,7 +41,6 @@ std::string GetDriverRegistryKey();  // of the settings that hold for every conn
 // One of them: from the section "Driver" of the settings' ini file, else from that key.
 std::optional<Support::kovra_wstring> GetDriverWideSetting(const Support::kovra_wstring& key);
 bool IsReadOnly();
-bool IsTurkicLocale();
 
 // The texts of dialogs.
 Support::kovra_wstring LoadStringResource(std::int32_t id);

@@ -35,7 +35,7 @@ const char* ToText(bool value) { return value ? "true" : "false"; }
 struct ClientConfiguration {
   std::int32_t handshakeTimeout, queryTimeout, heartbeatFrequency;
   std::string clientName, saslPluginPath;
-  std::string logFilePrefix;  // empty: to the library's default place
+  std::string logFilePrefix;  // in the folder of the driver's own logs
   std::optional<std::int32_t> logLevel;
 
   explicit ClientConfiguration(const HVConnectionSettings& settings);
@@ -55,8 +55,7 @@ ClientConfiguration::ClientConfiguration(const HVConnectionSettings& settings)
   const LogLevel level = DSI::DSILog::ParseLogLevel(Support::KovraSettingReader::GetLogLevel());
   if (!settings.enableDrillClientLog || level == LogLevel::Off) return;
   logLevel = static_cast<std::int32_t>(LogLevel::Trace) - static_cast<std::int32_t>(level);
-  const std::string folder = Support::KovraSettingReader::GetLogPath();
-  if (folder != "./") logFilePrefix = folder + HVUtils::GetDrillClientLogPrefix();
+  logFilePrefix = Support::KovraSettingReader::GetLogPath() + HVUtils::GetDrillClientLogPrefix();
 }
 
 void ClientConfiguration::Apply() const {
@@ -73,8 +72,7 @@ void ClientConfiguration::Apply() const {
   std::tm local{};
   char time[32];
   std::strftime(time, sizeof time, "%Y%m%dT%H%M%S.log", localtime_r(&now, &local));
-  const std::string file = logFilePrefix + time;
-  Drill::DrillClient::initLogging(logFilePrefix.empty() ? nullptr : file.c_str(), *logLevel);
+  Drill::DrillClient::initLogging((logFilePrefix + time).c_str(), *logLevel);
 }
 
 // Keeps the library's configuration as it is while somebody connects. So a server that doesn't answer holds
@@ -128,7 +126,8 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
     Throw(Support::DIAG_08S01, u"HVSSLGenericFailure",
           {Support::Utf8ToWString(protocol.empty() ? "tlsv12" : protocol)});
   }
-  if (code == 30026 || code == 30029) DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls);
+  if (code == 30026 || code == 30029)
+    DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls, Support::COMPONENT_PRODUCT);
   const TlsFailure* failure = std::ranges::find(kTlsFailures, code, &TlsFailure::code);
   if (failure != std::end(kTlsFailures)) Throw(Support::DIAG_08S01, failure->key);
 }
@@ -137,8 +136,9 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
                                const HVConnectionSettings& settings) {
   const Support::kovra_wstring text = Support::Utf8ToWString(errorText);
   const Support::kovra_wstring address = Support::Utf8ToWString(GetDrillAddress(settings));
-  const std::string host =
-      settings.usesZooKeeper ? settings.zkQuorum.substr(0, settings.zkQuorum.find(':')) : settings.host;
+  const std::string host = settings.connectionType == ConnectionType::ZooKeeper
+                               ? settings.zkQuorum.substr(0, settings.zkQuorum.find(':'))
+                               : settings.host;
   switch (status) {
     case Drill::ConnectionStatus::Failure:
       Throw(Support::DIAG_08S01, u"HVClientConnectionFailure", {address, text});
@@ -163,7 +163,8 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
 }  // namespace
 
 std::string GetDrillAddress(const HVConnectionSettings& settings) {
-  if (!settings.usesZooKeeper) return "local=" + settings.host + ':' + settings.port;
+  if (settings.connectionType != ConnectionType::ZooKeeper)
+    return "local=" + settings.host + ':' + settings.port;
   // An id with a "/" is a whole path.
   const std::string& id = settings.zkClusterId;
   const std::string root = id.find('/') == id.npos ? '/' + HVUtils::GetZKQuorumRoot() + '/' : "";

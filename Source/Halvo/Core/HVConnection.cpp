@@ -1,10 +1,10 @@
 #include "Halvo/Core/HVConnection.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "DriverSupport/GeneralUtils/DSCatalogStripUtil.h"
 #include "DriverSupport/Product/DSProductHelper.h"
-#include "Halvo/Core/DefaultedSetting.h"
 #include "Halvo/Core/HVAuthentication.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVServerProperties.h"
@@ -18,9 +18,6 @@ namespace {
 namespace DSProductHelper = DriverSupport::DSProductHelper;
 using DSI::DSIConnSettingRequestMap;
 using Support::kovra_wstring;
-using Support::Variant;
-
-constexpr DefaultedSetting kConnectionType = {u"ConnectionType", HVUtils::GetDefaultConnectionType};
 
 // The logs of a process are numbered.
 std::unique_ptr<Support::ILogger> CreateConnectionLog() {
@@ -40,8 +37,9 @@ std::unique_ptr<DSI::IStatement> HVConnection::CreateStatement() {
 void HVConnection::Disconnect() { m_client.reset(); }
 
 bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
-  return DSCommonConnection::IsSensitiveSettingKey(key) ||
-         key.IsEqual(u"AdvancedProperties", Support::ComparisonMode::CaseFolded);
+  return std::ranges::any_of(GetConnectionSettings(), [&](const HVSetting& setting) {
+    return setting.isSecret && key.IsEqual(setting.key, false);
+  });
 }
 
 kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
@@ -52,20 +50,14 @@ kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_toke
 
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   m_log->LogFunctionEntrance("Kovra::Halvo", "HVConnection", "HandleConnect");
-  static_cast<HVSessionSettings&>(m_settings) = {};
-  if (const Variant* activity = GetOptionalSetting(u"ActivityId", request))
-    DSProductHelper::SetLoggerActivityId(activity->GetStringValue(), *m_log);
-  ReadServerAddress(request);
-  RetrieveAuthenticationSettings(request, m_settings, *m_log);
-  ReadCatalog(request);
-  ReadTls(request);
-  ReadGeneralSettings(request, m_settings);
-  m_settings.enableDrillClientLog = !HVUtils::IsDrillClientLogSuppressed();
-  if (const Variant* properties = GetOptionalSetting(u"AdvancedProperties", request))
-    ReadAdvancedProperties(properties->GetStringValue(), m_settings);
+  m_settings = ReadConnectionSettings(request, *m_log);
+  DSProductHelper::SetLoggerActivityId(m_settings.activityId, *m_log);
+  CheckTls();
   CheckDisplayTimezone();
   const std::string saslPluginPath = GetSaslPluginPath(m_settings.useOnlySspi);
   if (m_settings.saslPluginDir.empty()) m_settings.saslPluginDir = saslPluginPath;
+  Log("Using Authentication Type: %s", GetAuthenticationTypeName(m_settings.authenticationType));
+  Log("SASL Plugin Dir: %s", m_settings.saslPluginDir.c_str());
 
   auto client = std::make_unique<HalvoClient>(*m_log, m_settings);
   SetServerProperties(*this, m_settings, *client);
@@ -74,48 +66,22 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   const ServerIdentity& server = client->GetServerIdentity();
   if (m_settings.stringColumnLength < 1 && !server.IsDremio() && server.majorVersion == 1 &&
       server.minorVersion <= 11) {
+    Log("Setting default string column length for current connection session due to invalid input or server "
+        "compatibility.");
     m_settings.stringColumnLength = 65536;
   }
   m_client = std::move(client);
 }
 
-void HVConnection::ReadServerAddress(const DSIConnSettingRequestMap& request) {
-  m_settings.usesZooKeeper = kConnectionType.Get(request).IsEqual(u"ZooKeeper", false);
-  // "Server" stands for the address of either kind, unless it is empty.
-  const auto readAddress = [&](const char16_t* key) {
-    const Variant* server = GetOptionalSetting(u"Server", request);
-    if (server && !server->GetWStringValue().IsEmpty()) return server->GetStringValue();
-    const Variant* address = server ? GetOptionalSetting(key, request) : &GetRequiredSetting(key, request);
-    return address ? address->GetStringValue() : std::string();
-  };
-  if (m_settings.usesZooKeeper) {
-    m_settings.zkQuorum = readAddress(u"ZKQuorum");
-    m_settings.zkClusterId = GetRequiredSetting(u"ZKClusterID", request).GetStringValue();
-    if (m_settings.zkQuorum.empty() || m_settings.zkClusterId.empty())
-      KOVRA_THROW(HVException(u"HVConnectionError", {u"ZKQuorum and ZKClusterID cannot be empty."}));
-  } else {
-    m_settings.host = readAddress(u"Host");
-    m_settings.port = GetRequiredSetting(u"Port", request).GetStringValue();
-    if (m_settings.host.empty() || m_settings.port.empty())
-      KOVRA_THROW(HVException(u"HVConnectionError", {u"HOST and PORT cannot be empty."}));
-  }
+template <class... Arguments>
+void HVConnection::Log(const char* format, const Arguments&... arguments) const {
+  m_log->Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect", format, arguments...);
 }
 
-void HVConnection::ReadCatalog(const DSIConnSettingRequestMap& request) {
-  const Variant* catalog = GetOptionalSetting(u"Catalog", request);
-  m_settings.isCatalogGiven = catalog && !catalog->GetWStringValue().IsEmpty();
-  m_settings.catalog = m_settings.isCatalogGiven ? catalog->GetStringValue() : HVUtils::GetDefaultCatalog();
-}
-
-void HVConnection::ReadTls(const DSIConnSettingRequestMap& request) {
-  const Variant* wanted = GetOptionalSetting(u"SSL", request);
-  if (!wanted) wanted = GetOptionalSetting(u"EnableTLS", request);
-  if (!wanted || !wanted->GetBoolValue()) return;
-  if (HVUtils::IsSslSupported()) {
-    ReadTlsSettings(request, m_settings);
-  } else {
-    PostWarning(HVException(Support::DIAG_01000, u"HVSslNotSupported"));
-  }
+void HVConnection::CheckTls() {
+  if (!m_settings.isTlsEnabled || HVUtils::IsSslSupported()) return;
+  m_settings.isTlsEnabled = false;
+  PostWarning(HVException(Support::DIAG_01000, u"HVSslNotSupported"));
 }
 
 void HVConnection::CheckDisplayTimezone() {
@@ -134,23 +100,7 @@ void HVConnection::HandleDoReset() {
 
 void HVConnection::HandleUpdateConnectionSettings(const DSIConnSettingRequestMap& request,
                                                   DSI::DSIConnSettingResponseMap& response) {
-  const auto require = [&](const char16_t* key) { VerifyRequiredSetting(key, request, response, true); };
-  const auto offer = [&](std::initializer_list<const char16_t*> keys) {
-    for (const char16_t* key : keys) VerifyOptionalSetting(key, request, response, true);
-  };
-  const kovra_wstring type = kConnectionType.Verify(request, response);
-  if (!type.IsEmpty()) {  // else the type is asked for first, and decides what else is needed
-    const bool isDirect = type.IsEqual(u"Direct", false);
-    if (!GetOptionalSetting(u"Server", request)) require(isDirect ? u"Host" : u"ZKQuorum");
-    require(isDirect ? u"Port" : u"ZKClusterID");
-  }
-  offer({u"Catalog", u"Schema"});
-  VerifyAuthenticationTypes(request, response);
-  if (HVUtils::IsSslSupported()) {
-    offer({u"SSL", u"TrustedCerts", u"UseExactTLSProtocolVersion", u"Min_TLS", u"TLSProtocol",
-           u"DisableHostVerification", u"DisableCertificateVerification", u"UseSystemTrustStore"});
-  }
-  offer({u"AdvancedProperties"});
+  AskForConnectionSettings(request, response);
 }
 
 }  // namespace Kovra::Halvo

@@ -31,10 +31,10 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   void HandleDoReset() override;
 
  private:
-  void ReadServerAddress(const DSI::DSIConnSettingRequestMap& request);
-  void ReadCatalog(const DSI::DSIConnSettingRequestMap& request);
-  void ReadTls(const DSI::DSIConnSettingRequestMap& request);
+  void CheckTls();
   void CheckDisplayTimezone();
+  template <class... Arguments>
+  void Log(const char* format, const Arguments&... arguments) const;
 
   const std::unique_ptr<Support::ILogger> m_log;
   HVConnectionSettings m_settings;

@@ -1,12 +1,12 @@
 #include "Halvo/Core/HVConnectionSettings.h"
 
 #include <algorithm>
-#include <limits>
-#include <span>
-#include <variant>
 
 #include "DSI/Client/DSIConnection.h"
 #include "DriverSupport/Product/DSProductHelper.h"
+#include "Halvo/Core/HVAuthentication.h"
+#include "Halvo/Core/HVException.h"
+#include "Halvo/Core/HVUtils.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
@@ -21,87 +21,360 @@ using DSI::DSIConnSettingRequestMap;
 using Support::kovra_wstring;
 using Support::Variant;
 using Settings = HVConnectionSettings;
+using Need = HVSetting::Need;
 
-struct Row {
-  const char16_t* key;
-  std::variant<std::string Settings::*, bool Settings::*, std::optional<bool> Settings::*,
-               std::int32_t Settings::*, std::uint32_t Settings::*>
-      member;
-  // A smaller number becomes `otherwise`.
-  std::int32_t least = std::numeric_limits<std::int32_t>::min(), otherwise = 0;
+// ---- Who needs what ----
+
+Need Unasked(const Settings&) { return Need::Unasked; }
+template <auto GetDefault>
+Need RequiredWithoutDefault(const Settings&) {
+  return GetDefault().empty() ? Need::Required : Need::Optional;
+}
+template <ConnectionType Type>
+Need RequiredWith(const Settings& settings) {
+  return settings.connectionType == Type ? Need::Required : Need::None;
+}
+Need RequiredWithUser(const Settings& settings) {
+  const bool hasUser = settings.authenticationType == AuthenticationType::Username ||
+                       settings.authenticationType == AuthenticationType::Plain;
+  return hasUser ? Need::Required : Need::None;
+}
+Need RequiredWithPassword(const Settings& settings) {
+  return settings.authenticationType == AuthenticationType::Plain ? Need::Required : Need::None;
+}
+Need NeededByKerberos(const Settings& settings) {
+  if (settings.authenticationType != AuthenticationType::Kerberos) return Need::None;
+  return settings.isSpnRequired.value_or(HVUtils::IsKrbSpnConfigurationRequired()) ? Need::Required
+                                                                                   : Need::Optional;
+}
+Need OptionalWithKerberos(const Settings& settings) {
+  return settings.authenticationType == AuthenticationType::Kerberos ? Need::Optional : Need::Unasked;
+}
+Need OptionalWithAuthentication(const Settings& settings) {
+  return settings.authenticationType != AuthenticationType::None ? Need::Optional : Need::None;
+}
+Need OptionalWithTls(const Settings&) { return HVUtils::IsSslSupported() ? Need::Optional : Need::Unasked; }
+
+// ---- What isn't just a text, a number or a flag ----
+
+void ReadConnectionType(const kovra_wstring& value, Settings& settings) {
+  settings.connectionType =
+      value.IsEqual(u"ZooKeeper", false) ? ConnectionType::ZooKeeper : ConnectionType::Direct;
+}
+void ReadAuthenticationType(const kovra_wstring& value, Settings& settings) {
+  settings.authenticationType = ParseAuthenticationType(value);
+}
+void ReadSpnRequired(const kovra_wstring& value, Settings& settings) {
+  if (value == u"0" || value == u"1") settings.isSpnRequired = value == u"1";
+}
+void ReadCatalog(const kovra_wstring& value, Settings& settings) {
+  settings.isCatalogGiven = !value.IsEmpty();
+  if (settings.isCatalogGiven) settings.catalog = value.GetAsUtf8();
+}
+void ReadMinTls(const kovra_wstring& value, Settings& settings) {
+  settings.minTls = ParseTlsVersion(value.GetAsUtf8(), settings.minTls);
+}
+std::string GetDefaultTrustedCerts() { return Support::Platform::GetModuleFolder() + "cacerts.pem"; }
+
+constexpr char kNoQuorum[] = "ZKQuorum and ZKClusterID cannot be empty.";
+constexpr char kNoHost[] = "HOST and PORT cannot be empty.";
+constexpr char kNoPrincipal[] = "KrbServiceHost and KrbServiceName cannot be empty.";
+
+constexpr HVSetting kConnectionSettings[] = {
+    {.key = u"ActivityId", .target = &Settings::activityId, .getNeed = Unasked},
+    {.key = u"ConnectionType",
+     .target = ReadConnectionType,
+     .meaning = "`Direct` to one Drill server, or `ZooKeeper` to any server of a cluster",
+     .getNeed = RequiredWithoutDefault<HVUtils::GetDefaultConnectionType>,
+     .getDefault = HVUtils::GetDefaultConnectionType},
+    {.key = u"Host",
+     .target = &Settings::host,
+     .meaning = "with `Direct`: the server",
+     .getNeed = RequiredWith<ConnectionType::Direct>,
+     .emptyError = kNoHost,
+     .strongerKey = u"Server"},
+    {.key = u"Port",
+     .target = &Settings::port,
+     .meaning = "with `Direct`: its port, mostly 31010",
+     .getNeed = RequiredWith<ConnectionType::Direct>,
+     .emptyError = kNoHost},
+    {.key = u"ZKQuorum",
+     .target = &Settings::zkQuorum,
+     .meaning = "with `ZooKeeper`: `host:port,host:port`",
+     .getNeed = RequiredWith<ConnectionType::ZooKeeper>,
+     .emptyError = kNoQuorum,
+     .strongerKey = u"Server"},
+    {.key = u"ZKClusterID",
+     .target = &Settings::zkClusterId,
+     .meaning = "with `ZooKeeper`: the cluster's name there, or its whole path",
+     .getNeed = RequiredWith<ConnectionType::ZooKeeper>,
+     .emptyError = kNoQuorum},
+    {.key = u"AuthenticationType",
+     .target = ReadAuthenticationType,
+     .meaning = "`No Authentication`, `Username`, `Plain`, `Kerberos` or `QorvSASL`",
+     .getNeed = RequiredWithoutDefault<HVUtils::GetDefaultAuthType>,
+     .getDefault = HVUtils::GetDefaultAuthType},
+    {.key = u"UID",
+     .target = &Settings::userName,
+     .meaning = "the user name for `Username` and `Plain`",
+     .getNeed = RequiredWithUser,
+     .isSecret = true},
+    {.key = u"PWD",
+     .target = &Settings::password,
+     .meaning = "the password for `Plain`",
+     .getNeed = RequiredWithPassword,
+     .isSecret = true},
+    {.key = u"krbSpnConfigurationsRequired",
+     .target = ReadSpnRequired,
+     .byDefault = "`0`",
+     .meaning = "with `Kerberos`: insists on the next two",
+     .getNeed = Unasked},
+    {.key = u"KrbServiceHost",
+     .target = &Settings::krbServiceHost,
+     .meaning = "with `Kerberos`: the host in the server's principal",
+     .getNeed = NeededByKerberos,
+     .emptyError = kNoPrincipal},
+    {.key = u"KrbServiceName",
+     .target = &Settings::krbServiceName,
+     .byDefault = "`drill`",
+     .meaning = "with `Kerberos`: the service in the server's principal",
+     .getNeed = NeededByKerberos,
+     .getDefault = HVUtils::GetDefaultKrbServiceName,
+     .emptyError = kNoPrincipal},
+    {.key = u"UseOnlySSPI",
+     .target = &Settings::useOnlySspi,
+     .byDefault = "`0`",
+     .meaning = "with `Kerberos`: takes the plug-in from `saslSSPI` instead of that for GSSAPI",
+     .getNeed = OptionalWithKerberos},
+    {.key = u"DelegationUID",
+     .target = &Settings::delegationUid,
+     .meaning = "the user to act for",
+     .getNeed = OptionalWithAuthentication},
+    {.key = u"Catalog",
+     .target = ReadCatalog,
+     .byDefault = "`DRILL`",
+     .meaning = "the catalog that applications see"},
+    {.key = u"Schema", .target = &Settings::schema, .meaning = "where names without a schema belong"},
+    {.key = u"SSL",
+     .target = &Settings::isTlsEnabled,
+     .byDefault = "`0`",
+     .meaning = "encrypts the connection",
+     .getNeed = OptionalWithTls,
+     .olderKey = u"EnableTLS"},
+    {.key = u"TrustedCerts",
+     .target = &Settings::trustedCerts,
+     .byDefault = "`cacerts.pem` beside the driver",
+     .meaning = "the certificates of the authorities that servers may have theirs from",
+     .getNeed = OptionalWithTls,
+     .getDefault = GetDefaultTrustedCerts,
+     .olderKey = u"CertFilePath"},
+    {.key = u"UseSystemTrustStore",
+     .target = &Settings::useSystemTrustStore,
+     .byDefault = "`0`",
+     .meaning = "trusts the authorities that the system trusts",
+     .getNeed = OptionalWithTls},
+    {.key = u"Min_TLS",
+     .target = ReadMinTls,
+     .byDefault = "`1.2`",
+     .meaning = "the lowest version of TLS: `1.0`, `1.1` or `1.2`",
+     .getNeed = OptionalWithTls},
+    {.key = u"TLSProtocol",
+     .target = &Settings::tlsProtocol,
+     .meaning = "exactly this version, such as `tlsv12`, if there is no `Min_TLS`",
+     .getNeed = OptionalWithTls},
+    {.key = u"UseExactTLSProtocolVersion",
+     .target = &Settings::useExactTlsProtocolVersion,
+     .meaning = "if both are there: `1` lets `TLSProtocol` count, `0` lets `Min_TLS`",
+     .getNeed = OptionalWithTls},
+    {.key = u"DisableHostVerification",
+     .target = &Settings::disableHostVerification,
+     .byDefault = "`0`",
+     .meaning = "accepts a certificate for another host",
+     .getNeed = OptionalWithTls},
+    {.key = u"DisableCertificateVerification",
+     .target = &Settings::disableCertificateVerification,
+     .byDefault = "`0`",
+     .meaning = "accepts any certificate",
+     .getNeed = OptionalWithTls},
+    {.key = u"EnableErrorMessageStandardization",
+     .target = &Settings::enableErrorMessageStandardization,
+     .byDefault = "`1`",
+     .meaning = "says in the driver's own words why there is no secure connection",
+     .getNeed = Unasked},
+    {.key = u"UseCustomSqlToCConverter", .target = &Settings::useCustomSqlToCConverter, .getNeed = Unasked},
+    {.key = u"CastIntervalToVarchar",
+     .target = &Settings::castIntervalToVarchar,
+     .byDefault = "`0`",
+     .meaning = "shows intervals as text",
+     .getNeed = Unasked},
+    {.key = u"AdvancedProperties",
+     .target = &Settings::advancedProperties,
+     .meaning =
+         "the settings of the next table: `Key=value;Key=value`, in a connection string between braces",
+     .isSecret = true},  // it may hold anything that a Drill client understands
 };
 
-constexpr Row kGeneralSettings[] = {
-    {u"Schema", &Settings::schema},
-    {u"UseOnlySSPI", &Settings::useOnlySspi},
-    {u"UseCustomSqlToCConverter", &Settings::useCustomSqlToCConverter},
-    {u"CastIntervalToVarchar", &Settings::castIntervalToVarchar},
+constexpr HVSetting kAdvancedProperties[] = {
+    {.key = u"HandshakeTimeout",
+     .target = &Settings::handshakeTimeout,
+     .byDefault = "`5`",
+     .meaning = "seconds until the server must have answered"},
+    {.key = u"QueryTimeout",
+     .target = &Settings::queryTimeout,
+     .byDefault = "`180`",
+     .meaning = "seconds to wait for the next rows of a query; `0` waits for ever"},
+    {.key = u"HeartBeatFreqSec",
+     .target = &Settings::heartBeatFreqSec,
+     .byDefault = "`15`",
+     .meaning = "seconds between signs of life",
+     .least = 0,
+     .otherwise = 0},
+    {.key = u"NumberOfPrefetchBuffers",
+     .target = &Settings::numberOfPrefetchBuffers,
+     .byDefault = "`5`",
+     .meaning = "batches of rows that are read ahead",
+     .least = 1,
+     .otherwise = 1},
+    {.key = u"StringColumnLength",
+     .target = &Settings::stringColumnLength,
+     .byDefault = "as the server says",
+     .meaning = "the length of text columns, in characters; longer values are cut",
+     .least = 1,
+     .otherwise = -1,
+     .isForClient = true},
+    {.key = u"DefaultDecimalScale",
+     .target = &Settings::defaultDecimalScale,
+     .byDefault = "`10`",
+     .meaning = "the scale of decimal columns whose tables don't say it",
+     .least = 0,
+     .otherwise = 10},
+    {.key = u"TimestampTZDisplayTimezone",
+     .target = &Settings::timestampTzDisplayTimezone,
+     .byDefault = "`local`",
+     .meaning = "or `utc`: how times with a time zone are shown"},
+    {.key = u"CastAnyToVarchar",
+     .target = &Settings::castAnyToVarchar,
+     .byDefault = "`true`",
+     .meaning = "lists columns of any type as text"},
+    {.key = u"UseComplexTypeToJson",
+     .target = &Settings::useComplexTypeToJson,
+     .byDefault = "`1`",
+     .meaning = "shows maps and lists as JSON"},
+    {.key = u"UseLegacyBinaryAndCharacterRetrievalBehavior",
+     .target = &Settings::useLegacyBinaryAndCharacterRetrievalBehavior,
+     .byDefault = "`0`",
+     .meaning = "cuts no value at the length of its column"},
+    {.key = u"IncludedSchemas",
+     .target = &Settings::includedSchemas,
+     .meaning = "lists tables of these schemas only: `a,b`"},
+    {.key = u"ExcludedSchemas",
+     .target = &Settings::excludedSchemas,
+     .meaning = "lists no tables of these schemas"},
+    {.key = u"RemoveQryCatalog",
+     .target = &Settings::removeQryCatalog,
+     .byDefault = "`1`",
+     .meaning = "takes the catalog out of `catalog.schema.table`, which servers don't understand"},
+    {.key = u"ConvertToCast", .target = &Settings::convertToCast},
+    {.key = u"EnableSimulatedTransactions",
+     .target = &Settings::enableSimulatedTransactions,
+     .byDefault = "`0`",
+     .meaning = "claims to have transactions, for applications that insist on them"},
+    {.key = u"NonZeroNameMaxLen",
+     .target = &Settings::nonZeroNameMaxLen,
+     .byDefault = "`0`",
+     .meaning = "tells applications that names have up to 255 characters"},
+    {.key = u"GetMetadataWithQueries",
+     .target = &Settings::getMetadataWithQueries,
+     .byDefault = "`0`",
+     .meaning = "asks by queries what newer servers tell by themselves"},
+    {.key = u"FallbackAPIPrepare",
+     .target = &Settings::fallbackApiPrepare,
+     .byDefault = "`0`",
+     .meaning = "if the server can't prepare a query, asks it for the columns by another one"},
+    {.key = u"CustomServerName",
+     .target = &Settings::customServerName,
+     .byDefault = "as the server says",
+     .meaning = "takes the server for one of that name"},
+    {.key = u"CustomServerVersion",
+     .target = &Settings::customServerVersion,
+     .byDefault = "as the server says",
+     .meaning = "takes the server for one of that version: `1.16.0`",
+     .isForClient = true},
+    {.key = u"CustomClientName", .target = &Settings::customClientName},
+    {.key = u"EnforceSaslEncrypt",
+     .target = &Settings::enforceSaslEncrypt,
+     .byDefault = "`0`",
+     .meaning = "with `Kerberos` and `QorvSASL`: encrypts without TLS"},
+    {.key = u"SaslPluginDir",
+     .target = &Settings::saslPluginDir,
+     .byDefault = "beside the driver",
+     .meaning = "the folders of the plug-ins for `Kerberos` and `QorvSASL`: `/a:/b`"},
+    {.key = u"ForceErrorTruncation",
+     .target = &Settings::forceErrorTruncation,
+     .byDefault = "`0`",
+     .meaning = "cuts the server's errors to `ExceptionBufferSize`"},
+    {.key = u"ExceptionBufferSize",
+     .target = &Settings::exceptionBufferSize,
+     .byDefault = "`384`",
+     .meaning = "bytes of a server's error that remain then"},
+    {.key = u"EnableDrillClientLog",
+     .target = &Settings::enableDrillClientLog,
+     .byDefault = "`1`",
+     .meaning = "lets the Drill client library write a log of its own when the driver does"},
 };
 
-constexpr Row kTlsSettings[] = {
-    {u"DisableHostVerification", &Settings::disableHostVerification},
-    {u"DisableCertificateVerification", &Settings::disableCertificateVerification},
-    {u"UseSystemTrustStore", &Settings::useSystemTrustStore},
-    {u"UseExactTLSProtocolVersion", &Settings::useExactTlsProtocolVersion},
-    {u"TLSProtocol", &Settings::tlsProtocol},
-    {u"EnableErrorMessageStandardization", &Settings::enableErrorMessageStandardization},
-};
-
-constexpr Row kAdvancedProperties[] = {
-    {u"TimestampTZDisplayTimezone", &Settings::timestampTzDisplayTimezone},
-    {u"CastAnyToVarchar", &Settings::castAnyToVarchar},
-    {u"HandshakeTimeout", &Settings::handshakeTimeout},
-    {u"QueryTimeout", &Settings::queryTimeout},
-    {u"IncludedSchemas", &Settings::includedSchemas},
-    {u"ExcludedSchemas", &Settings::excludedSchemas},
-    {u"NumberOfPrefetchBuffers", &Settings::numberOfPrefetchBuffers, 1, 1},
-    {u"ConvertToCast", &Settings::convertToCast},
-    {u"GetMetadataWithQueries", &Settings::getMetadataWithQueries},
-    {u"FallbackAPIPrepare", &Settings::fallbackApiPrepare},
-    {u"DefaultDecimalScale", &Settings::defaultDecimalScale, 0, 10},
-    {u"CustomServerName", &Settings::customServerName},
-    {u"RemoveQryCatalog", &Settings::removeQryCatalog},
-    {u"NonZeroNameMaxLen", &Settings::nonZeroNameMaxLen},
-    {u"HeartBeatFreqSec", &Settings::heartBeatFreqSec, 0, 0},
-    {u"SaslPluginDir", &Settings::saslPluginDir},
-    {u"EnableDrillClientLog", &Settings::enableDrillClientLog},
-    {u"CustomClientName", &Settings::customClientName},
-    {u"EnableSimulatedTransactions", &Settings::enableSimulatedTransactions},
-    {u"EnforceSaslEncrypt", &Settings::enforceSaslEncrypt},
-    {u"ExceptionBufferSize", &Settings::exceptionBufferSize},
-    {u"ForceErrorTruncation", &Settings::forceErrorTruncation},
-    {u"UseComplexTypeToJson", &Settings::useComplexTypeToJson},
-    {u"UseLegacyBinaryAndCharacterRetrievalBehavior",
-     &Settings::useLegacyBinaryAndCharacterRetrievalBehavior},
-};
-// Those that the Drill client gets, too.
-constexpr Row kSharedAdvancedProperties[] = {
-    {u"StringColumnLength", &Settings::stringColumnLength, 1, -1},
-    {u"CustomServerVersion", &Settings::customServerVersion},
-};
-
-void Assign(std::string& member, const Variant& value, const Row&) { member = value.GetStringValue(); }
-void Assign(bool& member, const Variant& value, const Row&) { member = value.GetBoolValue(); }
-void Assign(std::optional<bool>& member, const Variant& value, const Row&) { member = value.GetBoolValue(); }
-void Assign(std::uint32_t& member, const Variant& value, const Row&) { member = value.GetUInt32Value(); }
-void Assign(std::int32_t& member, const Variant& value, const Row& row) {
+void Assign(std::string& member, const Variant& value, const HVSetting&) { member = value.GetStringValue(); }
+void Assign(bool& member, const Variant& value, const HVSetting&) { member = value.GetBoolValue(); }
+void Assign(std::optional<bool>& member, const Variant& value, const HVSetting&) {
+  member = value.GetBoolValue();
+}
+void Assign(std::uint32_t& member, const Variant& value, const HVSetting&) {
+  member = value.GetUInt32Value();
+}
+void Assign(std::int32_t& member, const Variant& value, const HVSetting& setting) {
   const std::int32_t number = value.GetInt32Value();
-  member = number < row.least ? row.otherwise : number;
+  member = number < setting.least ? setting.otherwise : number;
 }
 
-void Read(std::span<const Row> rows, const DSIConnSettingRequestMap& values, Settings& settings) {
-  for (const Row& row : rows) {
-    const Variant* value = DSIConnection::GetOptionalSetting(row.key, values);
-    if (!value) continue;
-    try {
-      std::visit([&](auto member) { Assign(settings.*member, *value, row); }, row.member);
-    } catch (const Support::NumberConversionException& error) {  // which doesn't know the key
-      KOVRA_THROW(Support::NumberConversionException(
-          error.GetMessageKey(), {kovra_wstring(row.key) + u"=" + value->GetWStringValue()}));
-    }
+void SetValue(const HVSetting& setting, const Variant& value, Settings& settings) {
+  try {
+    std::visit(
+        [&](auto target) {
+          if constexpr (std::is_member_pointer_v<decltype(target)>) {
+            Assign(settings.*target, value, setting);
+          } else {
+            target(value.GetWStringValue(), settings);
+          }
+        },
+        setting.target);
+  } catch (const Support::NumberConversionException& error) {  // which doesn't know the key
+    KOVRA_THROW(Support::NumberConversionException(
+        error.GetMessageKey(), {kovra_wstring(setting.key) + u"=" + value.GetWStringValue()}));
   }
 }
 
+// `value` is what was given, or null.
+void TakeOver(const HVSetting& setting, Need need, const Variant* value, Settings& settings) {
+  const bool isEmpty = !value || value->GetWStringValue().IsEmpty();
+  if (isEmpty && need != Need::Required && setting.getDefault) {
+    SetValue(setting, setting.getDefault(), settings);
+  } else if (value) {
+    SetValue(setting, *value, settings);
+  }
+}
+
+// What the product decides, or other settings, where a setting is missing.
+Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
+  Settings settings;
+  settings.catalog = HVUtils::GetDefaultCatalog();
+  settings.minTls =
+      ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
+  settings.useExactTlsProtocolVersion = given.contains(u"TLSProtocol") && !given.contains(u"Min_TLS");
+  settings.enableDrillClientLog = !HVUtils::IsDrillClientLogSuppressed();
+  return settings;
+}
+
+// The settings in "Key=value;Key=value". The first value of a key counts.
 DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   DSIConnSettingRequestMap values;
   for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
@@ -115,38 +388,70 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   return values;
 }
 
-}  // namespace
-
-void ReadGeneralSettings(const DSIConnSettingRequestMap& request, HVConnectionSettings& settings) {
-  Read(kGeneralSettings, request, settings);
-}
-
-void ReadTlsSettings(const DSIConnSettingRequestMap& request, HVConnectionSettings& settings) {
-  settings.isTlsEnabled = true;
-  settings.useExactTlsProtocolVersion = DSIConnection::GetOptionalSetting(u"TLSProtocol", request) &&
-                                        !DSIConnection::GetOptionalSetting(u"Min_TLS", request);
-  Read(kTlsSettings, request, settings);
-  settings.minTls =
-      ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
-  if (const Variant* minTls = DSIConnection::GetOptionalSetting(u"Min_TLS", request))
-    settings.minTls = ParseTlsVersion(minTls->GetStringValue(), settings.minTls);
-
-  settings.trustedCerts = Support::Platform::GetModuleFolder() + "cacerts.pem";
-  for (const char16_t* key : {u"CertFilePath", u"TrustedCerts"}) {  // the last one wins
-    const Variant* file = DSIConnection::GetOptionalSetting(key, request);
-    if (file && !file->GetWStringValue().IsEmpty()) settings.trustedCerts = file->GetStringValue();
+void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
+  DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
+  for (const HVSetting& setting : kAdvancedProperties) {
+    const auto value = values.find(setting.key);
+    if (value == values.end()) continue;
+    SetValue(setting, value->second, settings);
+    if (!setting.isForClient) values.erase(value);
   }
-}
-
-void ReadAdvancedProperties(const std::string& text, HVConnectionSettings& settings) {
-  DSIConnSettingRequestMap values = ParseAdvancedProperties(text);
-  Read(kAdvancedProperties, values, settings);
-  Read(kSharedAdvancedProperties, values, settings);
-
-  for (const Row& row : kAdvancedProperties) values.erase(row.key);
-  if (settings.stringColumnLength < 1) values.erase(u"StringColumnLength");
+  if (settings.stringColumnLength < 1 && values.erase(u"StringColumnLength") > 0) {
+    log.Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect",
+            "Invalid string column length specified. Defaulting to disabled.");
+  }
   for (const auto& [key, value] : values)
     settings.customDrillProperties.insert_or_assign(key.GetAsUtf8(), value.GetStringValue());
+}
+
+}  // namespace
+
+const Variant* HVSetting::Find(const DSIConnSettingRequestMap& given) const {
+  const Variant* found = nullptr;
+  for (const char16_t* name : {strongerKey, key, olderKey}) {
+    const Variant* value = name ? DSIConnection::GetOptionalSetting(name, given) : nullptr;
+    if (value && !value->GetWStringValue().IsEmpty()) return value;
+    if (value) found = value;
+  }
+  return found;
+}
+
+std::span<const HVSetting> GetConnectionSettings() { return kConnectionSettings; }
+std::span<const HVSetting> GetAdvancedProperties() { return kAdvancedProperties; }
+
+HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& given, Support::ILogger& log) {
+  Settings settings = MakeDefaults(given);
+  for (const HVSetting& setting : kConnectionSettings) {
+    const Need need = setting.getNeed(settings);
+    if (need == Need::None) continue;
+    const Variant* value = setting.Find(given);
+    if (need == Need::Required) {
+      if (!value) DSIConnection::GetRequiredSetting(setting.key, given);  // throws
+      if (setting.emptyError && value->GetWStringValue().IsEmpty())
+        KOVRA_THROW(HVException(u"HVConnectionError", {setting.emptyError}));
+    }
+    TakeOver(setting, need, value, settings);
+  }
+  ReadAdvancedProperties(settings, log);
+  return settings;
+}
+
+void AskForConnectionSettings(const DSIConnSettingRequestMap& given,
+                              DSI::DSIConnSettingResponseMap& response) {
+  Settings settings = MakeDefaults(given);
+  for (const HVSetting& setting : kConnectionSettings) {
+    const Need need = setting.getNeed(settings);
+    const Variant* value = setting.Find(given);
+    if (!value && need == Need::Optional)
+      DSIConnection::VerifyOptionalSetting(setting.key, given, response, true);
+    if (!value && need == Need::Required)
+      DSIConnection::VerifyRequiredSetting(setting.key, given, response, true);
+    try {
+      TakeOver(setting, need, value, settings);
+    } catch (const Support::ErrorException&) {
+      // Who connects will hear of it.
+    }
+  }
 }
 
 }  // namespace Kovra::Halvo

@@ -3,25 +3,32 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
+#include <variant>
 
 #include "DSI/DSIConnSetting.h"
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
+#include "Support/ILogger.h"
 
 namespace Kovra::Halvo {
 
+enum class ConnectionType { Unknown, Direct, ZooKeeper };
 enum class AuthenticationType { None, Username, Plain, Kerberos, QorvSasl };
 
-// What every connect decides anew, so that a handle that connects again never does it as somebody else or
-// with less protection than its settings ask for.
-struct HVSessionSettings {
-  bool usesZooKeeper = false;
+// The settings of a connection. Each connect fills a fresh record; the client, the statements and the results
+// read it until the connection ends. Texts are UTF-8.
+struct HVConnectionSettings {
+  std::string activityId;
+  ConnectionType connectionType = ConnectionType::Unknown;
   std::string zkQuorum, zkClusterId;  // with ZooKeeper
   std::string host, port;             // without
 
   AuthenticationType authenticationType = AuthenticationType::None;
   std::string userName, password, delegationUid;
   std::string krbServiceHost, krbServiceName;
+  std::optional<bool> isSpnRequired;  // by Kerberos; else the product decides
   bool useOnlySspi = false;
   bool enforceSaslEncrypt = false;
   std::string saslPluginDir;
@@ -36,50 +43,83 @@ struct HVSessionSettings {
   std::string trustedCerts;  // a file
   bool enableErrorMessageStandardization = true;
 
-  std::string catalog;
+  std::string catalog, schema;
   bool isCatalogGiven = false;  // by the user, not by the product
+  bool useCustomSqlToCConverter = false;
+  bool castIntervalToVarchar = false;
+
+  std::string advancedProperties;  // from here on all settings stand in this one
+  std::string includedSchemas, excludedSchemas;
   std::string castAnyToVarchar = "true";
+  std::int32_t handshakeTimeout = 5, queryTimeout = 180;  // seconds
+  std::string timestampTzDisplayTimezone = "local";       // or "utc"
+  std::int32_t numberOfPrefetchBuffers = 5;
   std::int32_t stringColumnLength = -1;  // characters; -1: as the server says
+  bool convertToCast = false;
   std::optional<bool> getMetadataWithQueries;
+  std::string customServerName, customServerVersion, customClientName;
+  bool fallbackApiPrepare = false;
+  std::int32_t defaultDecimalScale = 10;
+  bool removeQryCatalog = true;
+  std::int32_t heartBeatFreqSec = 15;
   bool enableDrillClientLog = true;
+  std::uint32_t exceptionBufferSize = 384;  // bytes
   bool forceErrorTruncation = false;
+  bool useComplexTypeToJson = true;
+  bool useLegacyBinaryAndCharacterRetrievalBehavior = false;
   bool nonZeroNameMaxLen = false;
   bool enableSimulatedTransactions = false;
   // What the driver doesn't know goes on to the Drill client.
   std::map<std::string, std::string> customDrillProperties;
 
   std::string identifierQuote = "`";  // as the server says
-};
-
-// The settings of a connection. The connection fills them in while it connects; its client, statements and
-// results read them until it disconnects. Texts are UTF-8.
-struct HVConnectionSettings : HVSessionSettings {
-  std::string schema;
-  bool useCustomSqlToCConverter = false;
-  bool castIntervalToVarchar = false;
-
-  std::string includedSchemas, excludedSchemas;
-  std::int32_t handshakeTimeout = 5, queryTimeout = 180;  // seconds
-  std::string timestampTzDisplayTimezone = "local";       // or "utc"
-  std::int32_t numberOfPrefetchBuffers = 5;
-  bool convertToCast = false;
-  std::string customServerName, customServerVersion, customClientName;
-  bool fallbackApiPrepare = false;
-  std::int32_t defaultDecimalScale = 10;
-  bool removeQryCatalog = true;
-  std::int32_t heartBeatFreqSec = 15;
-  std::uint32_t exceptionBufferSize = 384;  // bytes
-  bool useComplexTypeToJson = true;
-  bool useLegacyBinaryAndCharacterRetrievalBehavior = false;
 
   bool DisplaysInUtc() const { return timestampTzDisplayTimezone == "utc"; }
 };
 
-// These take over the settings that are no more than a value, and leave the rest to the connection. A setting
-// that is missing changes nothing.
-void ReadGeneralSettings(const DSI::DSIConnSettingRequestMap& request, HVConnectionSettings& settings);
-void ReadTlsSettings(const DSI::DSIConnSettingRequestMap& request, HVConnectionSettings& settings);
-// `text` is "Key=value;Key=value". The first value of a key counts.
-void ReadAdvancedProperties(const std::string& text, HVConnectionSettings& settings);
+// One setting of a connection: what it is called, what it does, and who has to give it.
+struct HVSetting {
+  using Settings = HVConnectionSettings;
+  // How much it matters, once the settings before it in the table are known.
+  enum class Need {
+    None,      // it means nothing, and isn't read
+    Unasked,   // it counts if it is there
+    Optional,  // whoever can be asked for settings is offered it
+    Required,  // unless there is a default
+  };
+
+  const char16_t* key;
+  // Where its value goes, or what takes it.
+  std::variant<std::string Settings::*, bool Settings::*, std::optional<bool> Settings::*,
+               std::int32_t Settings::*, std::uint32_t Settings::*,
+               void (*)(const Support::kovra_wstring& value, Settings& settings)>
+      target;
+  // For SETTINGS.md. What is not for users has no meaning there.
+  std::string_view byDefault = {}, meaning = {};
+
+  Need (*getNeed)(const Settings& settings) = [](const Settings&) { return Need::Optional; };
+  std::string (*getDefault)() = nullptr;          // for a value that is missing or empty
+  const char* emptyError = nullptr;               // why it can't be empty
+  const char16_t* strongerKey = nullptr;          // another name of it, which counts first
+  const char16_t* olderKey = nullptr;             // another name of it, which counts last
+  bool isSecret = false;                          // no log shows it
+  std::int32_t least = INT32_MIN, otherwise = 0;  // a smaller number becomes `otherwise`
+  bool isForClient = false;                       // the Drill client gets it, too
+
+  // The value that counts among those given: the first that isn't empty. Null if none is given.
+  const Support::Variant* Find(const DSI::DSIConnSettingRequestMap& given) const;
+};
+
+// Those of connection strings and data sources, in the order in which they are read.
+std::span<const HVSetting> GetConnectionSettings();
+// Those inside AdvancedProperties.
+std::span<const HVSetting> GetAdvancedProperties();
+
+// Makes a record of what is given. Throws when something is missing or can't be understood.
+HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
+                                            Support::ILogger& log);
+// Adds what is missing to the response, required or optional.
+void AskForConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
+                              DSI::DSIConnSettingResponseMap& response);
 
 }  // namespace Kovra::Halvo

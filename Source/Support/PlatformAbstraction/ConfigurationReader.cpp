@@ -51,7 +51,7 @@ IniSection ReadIniSection(const std::string& path, const std::string& sectionNam
     if (line.empty()) continue;
     if (line.front() == '[' && line.back() == ']') {
       const kovra_wstring name = Utf8ToWString(line.substr(1, line.size() - 2));
-      isInside = name.IsEqual(wanted, ComparisonMode::CaseFolded);
+      isInside = name.IsEqual(wanted, ComparisonMode::CaseInsensitive);
       section.exists |= isInside;
       continue;
     }

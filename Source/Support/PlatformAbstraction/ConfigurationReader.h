@@ -11,7 +11,7 @@ namespace Kovra::Support {
 // Names of settings differ by more than case; this is the same in every locale, the Turkish ones included.
 struct SettingNameLess {
   bool operator()(const kovra_wstring& a, const kovra_wstring& b) const {
-    return a.Compare(b, ComparisonMode::CaseFolded) < 0;
+    return a.Compare(b, ComparisonMode::CaseInsensitive) < 0;
   }
 };
 using SettingMap = std::map<kovra_wstring, Variant, SettingNameLess>;

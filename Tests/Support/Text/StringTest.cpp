@@ -19,7 +19,7 @@ TEST(WStringTest, TellsNullFromEmpty) {
   EXPECT_EQ(null, kNull);
   EXPECT_NE(null, empty);
   EXPECT_LT(null, empty);
-  EXPECT_EQ(null.Compare(empty, ComparisonMode::CaseFolded), -1);
+  EXPECT_EQ(null.Compare(empty, ComparisonMode::CaseInsensitive), -1);
   EXPECT_TRUE((null + null).IsNull());
   EXPECT_EQ(null + u"a", kovra_wstring(u"a"));
   EXPECT_FALSE((null + empty).IsNull());
@@ -46,22 +46,19 @@ TEST(WStringTest, ComparesWithAndWithoutCase) {
   const struct {
     const char16_t* left;
     const char16_t* right;
-    int sensitive, insensitive, folded;
+    int sensitive, insensitive, inLocale;
   } cases[] = {
-      {u"abc", u"abc", 0, 0, 0},
-      {u"ABC", u"abc", -1, 0, 0},
-      {u"abc", u"abd", -1, -1, -1},
-      {u"abc", u"ab", 1, 1, 1},
-      {u"Straße", u"STRASSE", 1, 0, 0},
-      {u"\u0130stanbul", u"istanbul", 1, 1, 0},  // a capital I with a dot
-      {u"\U0001F600", u"\uFFFD", -1, -1, -1},    // by code units
+      {u"abc", u"abc", 0, 0, 0},        {u"ABC", u"abc", -1, 0, 0},
+      {u"abc", u"abd", -1, -1, -1},     {u"abc", u"ab", 1, 1, 1},
+      {u"Straße", u"STRASSE", 1, 0, 0}, {u"\u0130stanbul", u"istanbul", 1, 0, 1},  // a capital I with a dot
+      {u"aé", u"AÉB", 1, -1, -1},       {u"\U0001F600", u"\uFFFD", -1, -1, -1},    // by code units
   };
   for (const auto& c : cases) {
     const kovra_wstring left = c.left;
     SCOPED_TRACE(left.GetAsUtf8());
     EXPECT_EQ(left.Compare(c.right, true), c.sensitive);
     EXPECT_EQ(left.Compare(c.right, ComparisonMode::CaseInsensitive), c.insensitive);
-    EXPECT_EQ(left.Compare(c.right, ComparisonMode::CaseFolded), c.folded);
+    EXPECT_EQ(left.Compare(c.right, ComparisonMode::CaseInsensitiveInLocale), c.inLocale);
     EXPECT_EQ(kovra_wstring(c.right).Compare(left, true), -c.sensitive);
   }
 }

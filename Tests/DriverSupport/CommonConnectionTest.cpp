@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+
+#include "DSI/TestDataSource.h"
+#include "DriverSupport/Core/DSCommonConnection.h"
+#include "DriverSupport/Product/DSProductHelper.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "TemporaryFolder.h"
+
+namespace Kovra::DriverSupport {
+namespace {
+
+// A product whose settings had other names once.
+class Connection : public DSCommonConnection {
+ public:
+  using DSCommonConnection::DSCommonConnection;
+  using DSCommonConnection::ReadSetting;
+
+  void Disconnect() override {}
+  std::unique_ptr<DSI::IStatement> CreateStatement() override { return nullptr; }
+
+  DSConnectionSettingProperties m_properties{
+      .aliases = {{u"MaxTableNameLen", {u"TableLen", u"OldTableLen"}}}};
+
+ protected:
+  DSConnectionSettingProperties GetConnectionSettingProperties(
+      const DSI::DSIConnSettingRequestMap&) override {
+    return m_properties;
+  }
+  void HandleConnect(const DSI::DSIConnSettingRequestMap&) override {}
+  void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap&,
+                                      DSI::DSIConnSettingResponseMap&) override {}
+  void HandleDoReset() override {}
+};
+
+TEST(CommonConnection, LooksForSettingsWhereItsProductSays) {
+  const DSI::StartedLibrary library;
+  const TemporaryFolder folder;
+  DSProductHelper::SetProductInfo({folder.Write("x.did", "<product/>"), "Kovra", "Driver", "1"});
+  Support::KovraSettingReader::SetIniFileName(
+      folder.Write("x.ini", "[Driver]\nOldTableLen=30\nMaxColumnNameLen=40\n"));
+  const struct {
+    bool isDriverWide, isDriverWideFirst;
+    DSI::DSIConnSettingRequestMap settings;
+    std::uint16_t expected;
+  } cases[] = {
+      {false, false, {}, 0},
+      {false, true, {}, 0},
+      {false, false, {{u"oldtablelen", u"10"}}, 10},
+      {false, false, {{u"OldTableLen", u"10"}, {u"TableLen", u"11"}}, 11},
+      {false, false, {{u"TableLen", u"11"}, {u"MaxTableNameLen", u"12"}}, 12},
+      {true, false, {}, 30},
+      {true, false, {{u"TableLen", u"11"}}, 11},
+      {true, true, {{u"MaxTableNameLen", u"12"}}, 30},
+  };
+  const auto environment = DSI::GetCurrentDriver()->CreateEnvironment();
+  for (const auto& [isDriverWide, isDriverWideFirst, settings, expected] : cases) {
+    Connection connection(*environment);
+    connection.m_properties.useDriverWideConfigurations = isDriverWide;
+    connection.m_properties.driverWideFirst = isDriverWideFirst;
+    connection.Connect(settings);
+    EXPECT_EQ(connection.GetProperty(DSI::DSI_CONN_MAX_TABLE_NAME_LEN).GetUInt16Value(), expected);
+  }
+}
+
+}  // namespace
+}  // namespace Kovra::DriverSupport
