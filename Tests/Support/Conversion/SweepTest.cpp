@@ -3,7 +3,10 @@
 #include <cmath>
 #include <deque>
 #include <limits>
+#include <map>
 #include <set>
+#include <tuple>
+#include <vector>
 
 #include "Fetch.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
@@ -252,6 +255,115 @@ TEST(SweepTest, EveryPairInBuffersOfEverySize) {
     }
   }
   EXPECT_EQ(pairs.size(), 814U);
+}
+
+// What converting a column leaves behind: the buffers with what stands between them, lengths, and results by
+// row.
+struct ColumnOutcome {
+  std::string buffers;
+  std::vector<SQLLEN> lengths;
+  std::vector<std::pair<std::uint32_t, const ConversionResult*>> results;
+
+  bool operator==(const ColumnOutcome&) const = default;
+};
+
+class RecordingListener : public IBulkConversionListener {
+ public:
+  explicit RecordingListener(ColumnOutcome& outcome) : m_outcome(outcome) {}
+  void Post(const ConversionResult& result) override { m_outcome.results.emplace_back(m_row, &result); }
+  std::uint32_t* GetRowNumberAddress() override { return &m_row; }
+
+ private:
+  ColumnOutcome& m_outcome;
+  std::uint32_t m_row = 1;
+};
+
+// The values of columns that are alike as one column, with a NULL behind each, and their conversion into an
+// array of buffers, one by one and all at once.
+class ValuesOfColumn {
+ public:
+  explicit ValuesOfColumn(const std::vector<const SqlData*>& values)
+      : m_metadata(values.front()->GetMetadata()) {
+    for (const SqlData* value : values) m_stride = std::max(m_stride, value->GetLength() + 1);
+    m_copies.resize(values.size() * 2 * m_stride);
+    for (const SqlData* value : values) {
+      std::memcpy(m_copies.data() + m_lengths.size() * m_stride, value->GetBuffer(), value->GetLength());
+      m_pairs.push_back({value->GetBuffer(), static_cast<std::int32_t>(value->GetLength())});
+      m_pairs.push_back({nullptr, kBulkNull});
+      m_values.push_back(value);
+      m_values.push_back(nullptr);
+      m_lengths.push_back(m_pairs[m_lengths.size()].length);
+      m_lengths.push_back(kBulkNull);
+    }
+  }
+
+  void CompareAs(const SqlCTypeRow& cType, std::size_t capacity) const {
+    SqlCTypeMetadata type = SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(cType.code);
+    type.SetOctetLength(capacity);
+    const std::size_t elementSize = type.GetBufferLength() + 3;
+    const auto makeOutcome = [&] {
+      return ColumnOutcome{
+          std::string(m_values.size() * elementSize, '\x5A'), std::vector<SQLLEN>(m_values.size(), -7), {}};
+    };
+
+    ColumnOutcome expected = makeOutcome();
+    const auto converter = SqlConverterFactory().CreateNewSqlToCConverter(m_metadata, type);
+    SqlCData target(SqlCTypeMetadataFactory(), type);
+    for (std::size_t i = 0; i < m_values.size(); ++i) {
+      expected.lengths[i] = SQL_NULL_DATA;
+      if (!m_values[i]) continue;
+      target.SetDataPointer(expected.buffers.data() + i * elementSize);
+      if (const ConversionResult* result = converter->Convert(*m_values[i], target))
+        expected.results.emplace_back(i + 1, result);
+      expected.lengths[i] = static_cast<SQLLEN>(target.GetConvertedLength());
+    }
+
+    const auto convert = [&](const SqlToCBulkSource& source) {
+      ColumnOutcome outcome = makeOutcome();
+      RecordingListener listener(outcome);
+      const auto bulkConverter = SqlConverterFactory().CreateNewSqlToCBulkConverter(m_metadata, type);
+      const BulkTarget buffers = {reinterpret_cast<std::byte*>(outcome.buffers.data()),
+                                  static_cast<std::int64_t>(type.GetBufferLength()),
+                                  static_cast<std::ptrdiff_t>(elementSize), outcome.lengths.data(),
+                                  sizeof(SQLLEN)};
+      EXPECT_EQ(bulkConverter->Convert(source, buffers, listener), m_values.size());
+      EXPECT_EQ(*listener.GetRowNumberAddress(), m_values.size() + 1);
+      return outcome;
+    };
+    const auto count = static_cast<std::uint32_t>(m_values.size());
+    const auto stride = static_cast<std::ptrdiff_t>(m_stride);
+    EXPECT_EQ(convert(StridedBulkSource{
+                  {BULK_LAYOUT_STRIDED, count}, m_copies.data(), stride, m_lengths.data(), 4}),
+              expected);
+    EXPECT_EQ(convert(PairedBulkSource{{BULK_LAYOUT_PAIRS, count}, m_pairs.data()}), expected);
+  }
+
+ private:
+  const SqlTypeMetadata& m_metadata;
+  std::vector<const SqlData*> m_values;
+  std::size_t m_stride = 0;
+  std::string m_copies;
+  std::vector<std::int32_t> m_lengths;
+  std::vector<PairedBulkSource::Pair> m_pairs;
+};
+
+TEST(SweepTest, WholeColumnsAreConvertedAsTheirValuesAre) {
+  const std::deque<Column> columns = MakeColumns();
+  std::map<std::tuple<TDWType, EncodingType, int>, std::vector<const SqlData*>> kinds;
+  for (const Column& column : columns) {
+    const SqlTypeMetadata& type = column.GetValue().GetMetadata();
+    kinds[{type.GetTDWType(), type.GetEncoding(), type.GetPrecision()}].push_back(&column.GetValue());
+  }
+  for (const auto& [kind, values] : kinds) {
+    const ValuesOfColumn column(values);
+    for (int type = TDW_C_CHAR; type <= TDW_C_GUID; ++type) {
+      const SqlCTypeRow* cType = FindCType(static_cast<TDWType>(type));
+      if (cType == nullptr || !SqlConverterFactory::CanConvert(std::get<0>(kind), cType->type)) continue;
+      SCOPED_TRACE(testing::Message() << "SQL type " << std::get<0>(kind) << " to C type " << type);
+      for (const std::size_t capacity : {200, 7, 0}) column.CompareAs(*cType, capacity);
+      if (testing::Test::HasFailure()) return;
+    }
+  }
 }
 
 }  // namespace

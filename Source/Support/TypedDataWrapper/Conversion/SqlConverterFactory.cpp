@@ -15,13 +15,14 @@ constexpr auto kSqlTypes = []<int... kType>(std::integer_sequence<int, kType...>
 
 SqlToCCreator FindCreator(TDWType sqlType, TDWType cType) {
   if (sqlType < TDW_SQL_CHAR || sqlType > TDW_SQL_GUID || cType < TDW_C_CHAR || cType > TDW_C_GUID)
-    return nullptr;
+    return {};
   return kSqlTypes[sqlType - TDW_SQL_CHAR]()[cType];
 }
 
-// The type that SQL_C_DEFAULT stands for, as if the application had named it. An interval keeps the digits
-// that the column's fractions have.
-SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& source) {
+// SQL_C_DEFAULT becomes the type that it stands for, as if the application had named it. An interval keeps the
+// digits that the column's fractions have.
+SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& source, const SqlCTypeMetadata& given) {
+  if (given.GetTDWType() != TDW_C_DEFAULT) return given;
   const TDWType type = TypeConversionInfo::GetCDefaultType(source.GetTDWType());
   SqlCTypeMetadata target =
       SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(TypeConversionInfo::GetOdbcType(type));
@@ -34,18 +35,22 @@ SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& source) {
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewSqlToCConverter(
     const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
   if (auto converter = CreateNewCustomSqlToCConverter(source, target)) return converter;
-  if (target.GetTDWType() == TDW_C_DEFAULT) {
-    const SqlCTypeMetadata resolved = ResolveDefaultType(source);
-    if (const SqlToCCreator create = FindCreator(source.GetTDWType(), resolved.GetTDWType()))
-      return create(source, resolved);
-  } else if (const SqlToCCreator create = FindCreator(source.GetTDWType(), target.GetTDWType())) {
-    return create(source, target);
-  }
+  const SqlCTypeMetadata resolved = ResolveDefaultType(source, target);
+  if (const auto create = FindCreator(source.GetTDWType(), resolved.GetTDWType()).create)
+    return create(source, resolved);
   ThrowUnsupportedConversionException(source, target);
 }
 
+OwningPtr<ISqlToCBulkConverter> SqlConverterFactory::CreateNewSqlToCBulkConverter(
+    const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
+  if (CreateNewCustomSqlToCConverter(source, target)) return nullptr;
+  const SqlCTypeMetadata resolved = ResolveDefaultType(source, target);
+  const auto create = FindCreator(source.GetTDWType(), resolved.GetTDWType()).createBulk;
+  return create ? create(source, resolved) : nullptr;
+}
+
 bool SqlConverterFactory::CanConvert(TDWType source, TDWType target) {
-  return FindCreator(source, target) != nullptr;
+  return FindCreator(source, target).create != nullptr;
 }
 
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewCustomSqlToCConverter(

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
 
 namespace Kovra::Support {
@@ -24,6 +25,10 @@ class SqlConverterFactory {
   // SQL_C_DEFAULT stands for the default C type of the column's type.
   std::unique_ptr<ISqlToCConverter> CreateNewSqlToCConverter(const SqlTypeMetadata& source,
                                                              const SqlCTypeMetadata& target) const;
+  // The same for whole columns. Null when nothing does it, or when the product converts these types itself:
+  // its converter knows single values only.
+  std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(const SqlTypeMetadata& source,
+                                                                     const SqlCTypeMetadata& target) const;
 
   // Whether a converter exists between two types, in this direction.
   static bool CanConvert(TDWType source, TDWType target);

@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "Support/OwningPtr.h"
+#include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCFunctor.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCMatrix.h"
@@ -33,9 +34,16 @@ class SqlToCConverter final : public ISqlToCConverter {
   Functor m_functor;
 };
 
-// For one SQL type, what makes the converter to each C type; null where there is none. Each family of types
-// instantiates it in a source file of its own.
-using SqlToCCreator = OwningPtr<ISqlToCConverter> (*)(const SqlTypeMetadata&, const SqlCTypeMetadata&);
+// What makes the converters of one pair of types, for single values and for columns.
+struct SqlToCCreator {
+  template <class Converter>
+  using Function = OwningPtr<Converter> (*)(const SqlTypeMetadata&, const SqlCTypeMetadata&);
+
+  Function<ISqlToCConverter> create = nullptr;  // null: the pair isn't supported
+  Function<ISqlToCBulkConverter> createBulk = nullptr;
+};
+
+// For one SQL type, those of each C type. Each family of types instantiates it in a source file of its own.
 using SqlToCCreators = std::array<SqlToCCreator, TDW_C_GUID + 1>;
 
 template <TDWType kSqlType>

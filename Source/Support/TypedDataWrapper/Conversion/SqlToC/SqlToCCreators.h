@@ -2,22 +2,25 @@
 
 #include <utility>
 
+#include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCConverter.h"
 
 namespace Kovra::Support {
 
-template <class Functor>
-OwningPtr<ISqlToCConverter> CreateSqlToCConverter(const SqlTypeMetadata& source,
-                                                  const SqlCTypeMetadata& target) {
-  return std::make_unique<SqlToCConverter<Functor>>(source, target);
+template <class Interface, class Converter>
+OwningPtr<Interface> CreateConverter(const SqlTypeMetadata& source, const SqlCTypeMetadata& target) {
+  return std::make_unique<Converter>(source, target);
 }
 
 template <TDWType kSqlType, TDWType kCType>
 constexpr SqlToCCreator FindSqlToCCreator() {
-  if constexpr ((GetCTypesOf(kSqlType) >> kCType & 1) != 0)
-    return &CreateSqlToCConverter<SqlToCFunctor<kSqlType, kCType>>;
-  else
-    return nullptr;
+  if constexpr ((GetCTypesOf(kSqlType) >> kCType & 1) != 0) {
+    using Functor = SqlToCFunctor<kSqlType, kCType>;
+    return {&CreateConverter<ISqlToCConverter, SqlToCConverter<Functor>>,
+            &CreateConverter<ISqlToCBulkConverter, SqlToCBulkConverter<Functor>>};
+  } else {
+    return {};
+  }
 }
 
 template <TDWType kSqlType>

@@ -21,13 +21,18 @@
 //
 // `size` is that of text and bytes; other values have their own. Text and bytes keep to the room that there
 // is; a C type of fixed size always has its own. `fullLength` becomes the length of the whole value in bytes,
-// without a terminator.
+// without a terminator. Functors for which `size` matters have kHasSize set.
 namespace Kovra::Support {
+
+template <class T>
+concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
 
 // Between plain values of the kinds Source and Target.
 template <class Source, class Target>
 class ValueFunctor {
  public:
+  static constexpr bool kHasSize = DataValue<Source>;
+
   ValueFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
       : m_format(source, target, Direction::SqlToC) {}
 
@@ -75,6 +80,8 @@ class ValueFunctor {
 // Between text and bytes.
 class DataFunctor {
  public:
+  static constexpr bool kHasSize = true;
+
   DataFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target) : m_writer(source, target) {}
 
   Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength) {
@@ -84,9 +91,6 @@ class DataFunctor {
  private:
   DataWriter m_writer;
 };
-
-template <class T>
-concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
 
 template <TDWType kSqlType, TDWType kCType>
 using SqlToCFunctor = std::conditional_t<DataValue<PlainValue<kSqlType>> && DataValue<PlainValue<kCType>>,
