@@ -36,7 +36,6 @@ constexpr char kFillTables[] = R"(
 DELETE FROM INFORMATION_SCHEMA.SCHEMATA;
 DELETE FROM INFORMATION_SCHEMA."TABLES";
 DELETE FROM INFORMATION_SCHEMA.COLUMNS;
-DELETE FROM INFORMATION_SCHEMA.FILES;
 INSERT INTO INFORMATION_SCHEMA."TABLES"
   SELECT 'DRILL', schema, name, CASE WHEN schema = 'INFORMATION_SCHEMA' THEN 'SYSTEM_TABLE' ELSE upper(type) END
   FROM pragma_table_list WHERE type IN ('table', 'view') AND name NOT LIKE 'sqlite\_%' ESCAPE '\'
@@ -170,7 +169,7 @@ Statement Connection::prepare(const std::string& sql, const Parameters& paramete
   m_readsInformationSchema = false;
   m_refusal = nullptr;
   Statement statement = compile(sql, Author::User);
-  if (m_readsInformationSchema) fillInformationSchema();
+  if (m_readsInformationSchema) updateInformationSchema();
   bind(statement, parameters);
   return statement;
 }
@@ -195,6 +194,7 @@ void Connection::runTogether(const std::vector<std::string>& statements) {
     if (!runOwn("COMMIT")) fail();
   } catch (...) {
     runOwn("ROLLBACK");
+    m_schemaVersions.clear();  // they come again, for other tables
     throw;
   }
 }
@@ -204,24 +204,53 @@ bool Connection::runOwn(const char* script) {
   return sqlite3_exec(m_database.get(), script, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
-void Connection::fillInformationSchema() {
-  if (!runOwn(kFillTables)) fail();
+// Filling takes long when there are many tables, so it's done only after one has changed.
+void Connection::updateInformationSchema() {
+  std::vector<int> versions = readSchemaVersions();
+  if (versions != m_schemaVersions) {
+    m_schemaVersions.clear();
+    if (!runOwn(kFillTables)) fail();
+    fillSchemata();
+    fillColumns();
+    m_schemaVersions = std::move(versions);
+  }
+  fillFiles();
+}
+
+std::vector<int> Connection::readSchemaVersions() {
+  std::vector<int> versions;
+  for (const auto& file : m_files) {
+    const Statement version =
+        compile("PRAGMA " + Quote(file.first, '"') + ".schema_version", Author::Library);
+    step(version);
+    versions.push_back(sqlite3_column_int(version.get(), 0));
+  }
+  return versions;
+}
+
+void Connection::fillSchemata() {
   const Statement addSchema =
       compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)",
               Author::Library);
+  run(addSchema, {kInformationSchema, "NO"});
+  for (const auto& file : m_files) {
+    const bool isReadOnly = sqlite3_db_readonly(m_database.get(), file.first.c_str()) != 0;
+    run(addSchema, {file.first, isReadOnly ? "NO" : "YES"});
+  }
+}
+
+void Connection::fillFiles() {
+  run(compile("DELETE FROM INFORMATION_SCHEMA.FILES", Author::Library));
   const Statement addFile = compile(
       "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, NULL, NULL, NULL, "
       "datetime(?4, 'unixepoch'), datetime(?5, 'unixepoch'))",
       Author::Library);
-  run(addSchema, {kInformationSchema, "NO"});
   for (const auto& [name, path] : m_files) {
-    run(addSchema, {name, sqlite3_db_readonly(m_database.get(), name.c_str()) == 0 ? "YES" : "NO"});
     struct stat file {};
     if (stat(path.c_str(), &file) != 0) continue;
     run(addFile, {name, path.filename().string(), std::to_string(file.st_size), std::to_string(file.st_atime),
                   std::to_string(file.st_mtime)});
   }
-  fillColumns();
 }
 
 void Connection::fillColumns() {

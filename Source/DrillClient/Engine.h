@@ -53,8 +53,11 @@ class Connection {
   Statement compile(const std::string& sql, Author author);
   void run(const Statement& statement, const Parameters& parameters = {});
   bool runOwn(const char* script);
-  void fillInformationSchema();
+  void updateInformationSchema();
+  std::vector<int> readSchemaVersions();
+  void fillSchemata();
   void fillColumns();
+  void fillFiles();
   int authorize(int action, const char* schema);
   [[noreturn]] void fail() const;
 
@@ -64,6 +67,7 @@ class Connection {
   const StopSignal* m_stop = nullptr;
   Author m_author = Author::Library;
   bool m_readsInformationSchema = false;
+  std::vector<int> m_schemaVersions;  // of the databases, when INFORMATION_SCHEMA was filled
   const char* m_refusal = nullptr;  // why the authorizer refused a statement
 };
 

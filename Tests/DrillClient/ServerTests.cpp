@@ -137,6 +137,20 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
   for (const auto& one : cases) EXPECT_EQ(Ask(client, one.sql), one.answer) << one.sql;
 }
 
+TEST_F(Server, InformationSchemaFollowsOtherConnections) {
+  ASSERT_EQ(connect("local=embedded:1", {{"schema", "shop"}}), ConnectionStatus::Success);
+  EXPECT_EQ(Ask(client, "SHOW TABLES"), "");
+  DrillClient other;
+  DrillUserProperties properties;
+  properties.setProperty("dataFolder", folder.string());
+  ASSERT_EQ(other.connect("local=embedded:1", properties), ConnectionStatus::Success);
+  Ask(other, "CREATE TABLE shop.fresh(a)");
+  EXPECT_EQ(Ask(client, "SHOW TABLES"), "shop|fresh\n");
+  Ask(other, "DROP TABLE shop.fresh");
+  Ask(other, "CREATE TABLE shop.later(a)");
+  EXPECT_EQ(Ask(client, "SHOW TABLES"), "shop|later\n");
+}
+
 TEST_F(Server, ANameWithoutASchemaNeedsACurrentOne) {
   ASSERT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
   EXPECT_EQ(Ask(client, "CREATE TABLE lost(a)"),
