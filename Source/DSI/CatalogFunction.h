@@ -40,4 +40,7 @@ struct CatalogCall {
   bool takesIdentifiers = false;  // the names are identifiers, not patterns (SQL_ATTR_METADATA_ID)
 };
 
+// The pattern that matches just this name. Without an escape character it is the name.
+Support::kovra_wstring EscapePattern(Support::kovra_wstring name, const Support::kovra_wstring& escape);
+
 }  // namespace Kovra::DSI

@@ -2,8 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 
+#include "DSI/ICollation.h"
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
@@ -26,6 +28,7 @@ struct DSIColumnMetadata {
   bool isAutoUnique = false;
   bool isCaseSensitive = false;
   bool isUnnamed = true;  // SQL_DESC_NAME is then empty
+  std::reference_wrapper<const ICollation> collation = GetBinaryCollation();
 };
 
 // A column of a result set: its SQL type and its description.
@@ -38,6 +41,9 @@ class DSIColumn {
   const DSIColumnMetadata& GetColumnMetadata() const { return m_metadata; }
   // As SQLDescribeCol gives it: characters, digits or bytes, as the type has it.
   std::size_t GetColumnSize() const;
+  // Hashes the column's values as their SqlData holds them; equal values give equal hashes. Null for types that
+  // only the data source knows.
+  std::unique_ptr<IHasher> CreateValueHasher(std::uint32_t seed) const;
 
  private:
   std::shared_ptr<const Support::SqlTypeMetadata> m_type;

@@ -43,6 +43,7 @@ enum EnvironmentProperty : std::int32_t {
   DSI_ENV_OUTPUT_NTS = 1,
   DSI_ENV_MAX_DRIVER_CONNECTIONS = 2,
   DSI_ENV_ODBC_VERSION = 3,
+  DSI_ENV_CLIENT_KIND = 4,  // 3: catalog results take the form that OLE DB wants
   DSI_ENV_APPLICATION_KEY = 5,
   DSI_ENV_PRIVATE_DRIVER_LOCATION = 6,
 };

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "DSI/CatalogFunction.h"
 #include "DSI/DSIConnSetting.h"
 #include "Support/kovra_wstring.h"
 
@@ -29,6 +30,8 @@ class ODBCSemantics {
   // Turns a credential as the DSN stores it into the one to use.
   virtual void RestoreCredential(IConnection&, const Support::kovra_wstring& /*key*/,
                                  Support::Variant& /*value*/, const DSIConnSettingRequestMap& /*settings*/) {}
+  // What stands for a catalog that a catalog function is called without.
+  virtual Support::kovra_wstring GetCurrentCatalog(IStatement& statement, CatalogFunction function);
   // The most rows that a cursor hands out; 0 is no limit.
   virtual std::uint64_t GetRowLimit(IStatement&) { return 0; }
   virtual void OnRowLimitReached(IStatement&) {}

@@ -32,7 +32,7 @@ class Properties : public testing::Test {
 
 TEST_F(Properties, ThatNobodyHasAreErrors) {
   EXPECT_EQ(GetThrownKey([&] { GetCurrentDriver()->GetProperty(41); }), "DSIDriverPropNotFound HY000");
-  EXPECT_EQ(GetThrownKey([&] { m_environment.GetProperty(4); }), "DSIEnvPropNotFound HY000");
+  EXPECT_EQ(GetThrownKey([&] { m_environment.GetProperty(99); }), "DSIEnvPropNotFound HY000");
   EXPECT_EQ(GetThrownKey([&] { m_connection.GetProperty(179); }), "DSIConnPropNotFound HY000");
   EXPECT_EQ(GetThrownKey([&] { m_statement.GetProperty(99); }), "DSIStmtPropNotFound HY000");
 }

@@ -128,10 +128,13 @@ class ScriptedStatement : public DSI::DSIStatement {
  public:
   using DSIStatement::DSIStatement;
 
-  std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override { return std::make_unique<DataEngine>(); }
+  std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override {
+    return std::make_unique<DataEngine>(*this);
+  }
 
  private:
   struct DataEngine : DSI::DSIDataEngine {
+    using DSIDataEngine::DSIDataEngine;
     std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose,
                                                  std::stop_token) override {
       return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8());

@@ -1,12 +1,114 @@
 #include "DSI/Client/DSIDataEngine.h"
 
-#include "DSI/DSIException.h"
-#include "Support/Tools/Trace.h"
+#include <utility>
+
+#include "DSI/Client/Metadata/FilteredMetadataResult.h"
+#include "DSI/Client/Metadata/MetadataArguments.h"
+#include "DSI/DSIProperties.h"
+#include "DSI/IDriver.h"
+#include "DSI/IEnvironment.h"
 
 namespace Kovra::DSI {
+namespace {
 
-std::unique_ptr<IQueryExecutor> DSIDataEngine::PrepareCatalogFunction(CatalogCall) {
-  KOVRA_THROW(DSIException(Support::DIAG_OPTL_FEAT_NOT_IMPLD, u"FuncNotSupported"));
+using Support::kovra_wstring;
+using Support::Variant;
+
+CatalogClient GetClient(IStatement& statement) {
+  const IEnvironment& environment = statement.GetParentConnection().GetEnvironment();
+  return {environment.GetProperty(DSI_ENV_CLIENT_KIND).GetInt32Value() == CatalogClient::kOleDb,
+          environment.GetProperty(DSI_ENV_ODBC_VERSION).GetInt32Value() != 2};
+}
+
+// ODBC 2 has other codes for dates and times. Applications may use both.
+Variant ToCodeOf(CatalogClient client, const Variant& type) {
+  const std::int16_t code = type.GetInt16Value();
+  if (client.isOdbc3 && code >= 9 && code <= 11) return static_cast<std::int16_t>(code + 82);
+  if (!client.isOdbc3 && code >= 91 && code <= 93) return static_cast<std::int16_t>(code - 82);
+  return code;
+}
+
+MetadataFilterKind GetFilterKind(MetadataArgument::Use use, bool isIdentifier, bool isOdbc3) {
+  switch (use) {
+    case MetadataArgument::Use::ValueList:
+      return MetadataFilterKind::ValueList;
+    case MetadataArgument::Use::SmallInteger:
+    case MetadataArgument::Use::TypeCode:
+      return MetadataFilterKind::SmallInteger;
+    default:
+      break;
+  }
+  if (isIdentifier) return MetadataFilterKind::Identifier;
+  const bool isPattern =
+      use == MetadataArgument::Use::Pattern || (use == MetadataArgument::Use::PatternInOdbc3 && isOdbc3);
+  return isPattern ? MetadataFilterKind::Pattern : MetadataFilterKind::Ordinary;
+}
+
+class EmptyMetadataSource final : public DSIMetadataSource {
+ public:
+  bool Move() override { return false; }
+  void CloseCursor() override {}
+  void GetMetadata(MetadataColumnTag, Support::SqlData& cell) override { cell.SetNull(true); }
+  std::optional<std::uint64_t> GetRowCount() const override { return 0; }
+};
+
+}  // namespace
+
+class DSIDataEngine::CatalogExecutor final : public IQueryExecutor {
+ public:
+  CatalogExecutor(DSIDataEngine& engine, CatalogCall call) : m_engine(engine), m_call(std::move(call)) {}
+
+  void Execute(std::stop_token stop) override {
+    m_results.Clear();
+    m_results.AddResult(m_engine.MakeNewMetadataResult(m_call, std::move(stop)));
+  }
+  DSIResults& GetResults() override { return m_results; }
+
+ private:
+  DSIDataEngine& m_engine;
+  const CatalogCall m_call;
+  DSIResults m_results;
+};
+
+DSIDataEngine::DSIDataEngine(IStatement& statement)
+    : m_statement(statement), m_client(GetClient(statement)) {}
+
+std::unique_ptr<IQueryExecutor> DSIDataEngine::PrepareCatalogFunction(CatalogCall call) {
+  return std::make_unique<CatalogExecutor>(*this, std::move(call));
+}
+
+std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall& call, std::stop_token stop) {
+  IConnection& connection = m_statement.GetParentConnection();
+  const IDriver& driver = connection.GetEnvironment().GetDriver();
+  bool filtersRows = driver.GetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS).GetUInt32Value() == 1;
+  const kovra_wstring escape = connection.GetProperty(DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue();
+  // A blank says that there is no quote.
+  kovra_wstring quote = connection.GetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetWStringValue();
+  quote.Trim();
+
+  MetadataFilters filters;
+  MetadataRequest request{call.function, {}, call.takesIdentifiers, m_client.isOdbc3, std::move(stop)};
+  for (const auto& [position, tag, use] : GetMetadataArguments(call.function)) {
+    Variant value = call.arguments.at(position);
+    if (use == MetadataArgument::Use::Restriction) {
+      request.restrictions[tag] = value.GetWStringValue();
+      continue;
+    }
+    if (use == MetadataArgument::Use::TypeCode) {
+      value = ToCodeOf(m_client, value);
+      if (value.GetInt16Value() == 0) continue;  // all types
+    }
+    const MetadataFilterKind kind = GetFilterKind(use, call.takesIdentifiers, m_client.isOdbc3);
+    filters.push_back(MakeNewMetadataFilter({kind, tag, call.function, std::move(value), escape, quote}));
+    kovra_wstring restriction = filters.back()->GetRestriction(filtersRows);
+    if (!restriction.IsNull()) request.restrictions[tag] = std::move(restriction);
+  }
+
+  std::unique_ptr<DSIMetadataSource> source = MakeNewMetadataTable(request);
+  if (!source) source = std::make_unique<EmptyMetadataSource>();
+  return std::make_unique<FilteredMetadataResult>(std::move(source),
+                                                  CreateMetadataColumns(call.function, m_client, connection),
+                                                  std::move(filters), filtersRows);
 }
 
 }  // namespace Kovra::DSI

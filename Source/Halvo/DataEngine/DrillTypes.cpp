@@ -86,7 +86,8 @@ const DrillType* FindDrillType(std::string_view sqlName) {
 }
 
 std::int16_t MapStringToSQLType(std::string_view sqlName) {
-  const DrillType* found = FindDrillType(sqlName);
+  // INFORMATION_SCHEMA may have the short name.
+  const DrillType* found = FindDrillType(sqlName == "VARCHAR" ? "CHARACTER VARYING" : sqlName);
   return found ? found->sqlType : 0;
 }
 

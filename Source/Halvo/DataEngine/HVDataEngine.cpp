@@ -40,8 +40,7 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
                                                            std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
   const StatementKind kind = ClassifyStatement(sql.GetView());
-  const bool castsIntervals =
-      settings.castIntervalToVarchar && !m_isUsedForMetadata && kind == StatementKind::Query;
+  const bool castsIntervals = settings.castIntervalToVarchar && kind == StatementKind::Query;
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
   if (purpose == Purpose::Prepare || castsIntervals) LearnColumns(*result, kind, stop);
   if (castsIntervals) {
@@ -56,7 +55,7 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
 }
 
 std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql) const {
-  return std::make_unique<HVResultSet>(m_statement, sql, m_isUsedForMetadata);
+  return std::make_unique<HVResultSet>(m_statement, sql, false);
 }
 
 void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const {

@@ -3,6 +3,7 @@
 #include "DSI/Client/DSIDataEngine.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/HVResultSet.h"
+#include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/SqlText.h"
 
 namespace Kovra::Halvo {
@@ -11,21 +12,20 @@ namespace Kovra::Halvo {
 // rewrites it where the settings ask for that.
 class HVDataEngine : public DSI::DSIDataEngine {
  public:
-  explicit HVDataEngine(HVStatement& statement) : m_statement(statement) {}
+  explicit HVDataEngine(HVStatement& statement) : DSIDataEngine(statement), m_statement(statement) {}
 
   std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose,
                                                std::stop_token stop) override;
 
-  // For the driver's own questions about the server's schemas: their values come whole, whatever the settings
-  // say.
-  void SetUsedForMetadataQuery() { m_isUsedForMetadata = true; }
-
  private:
+  std::unique_ptr<DSI::DSIMetadataSource> MakeNewMetadataTable(const DSI::MetadataRequest& request) override {
+    return CreateCatalogSource(m_statement, request);
+  }
+
   std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
   void LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const;
 
   HVStatement& m_statement;
-  bool m_isUsedForMetadata = false;
 };
 
 }  // namespace Kovra::Halvo

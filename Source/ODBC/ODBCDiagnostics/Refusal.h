@@ -53,6 +53,7 @@ struct Errors {
   Refusal settingsRefused{"08001", u"UnableToEstConn"};
   Refusal connected{"08002", u"ConnAlreadyEst"};
   Refusal notConnected{"08003", u"NoEstConn"};
+  Refusal escapeTooLong{"22019", u"InvalidArgumentValue"};
   Refusal notOnRow{"24000", u"InvalidCursorPos"};
   Refusal wrongCursorState{"24000", u"InvalidCursorState"};
   Refusal catalogInUse{"24000", u"InvalidCursorStateSetCatalog"};
@@ -82,7 +83,12 @@ struct Errors {
   Refusal unknownCType{"HY003", u"IllegalDescConciseType"};
   Refusal notPrepared{"HY007", u"StmtNotPrep"};
   Refusal canceled{"HY008", u"OperationCanceled"};
+  Refusal catalogNameMissing{"HY009", u"InvalidNullCatalogName"};
+  Refusal columnNameMissing{"HY009", u"InvalidNullColumnName"};
+  Refusal procedureNameMissing{"HY009", u"InvalidNullProcName"};
   Refusal nullPointer{"HY009", u"InvalidNullPtr"};
+  Refusal schemaNameMissing{"HY009", u"InvalidNullSchemaName"};
+  Refusal tableNameMissing{"HY009", u"InvalidNullTableName"};
   Refusal functionSequence{"HY010", u"FuncSeqErr"};
   Refusal attributeTooLate{"HY011", u"AttrCantBeSetNow"};
   Refusal unknownCompletionType{"HY012", u"InvalidTransType"};
@@ -100,7 +106,12 @@ struct Errors {
   Refusal descriptorOfOtherConnection{"HY024", u"ExplAppDescHandleNotFromSameConn"};
   Refusal invalidValue{"HY024", u"InvalidAttrVal"};
   Refusal unknownEncoding{"HY024", u"InvalidEncodingType"};
+  Refusal catalogNameTooLong{"HY090", u"CatalogNameTooLong"};
+  Refusal columnNameTooLong{"HY090", u"ColumnNameTooLong"};
   Refusal invalidLength{"HY090", u"InvalidStrOrBuffLen"};
+  Refusal procedureNameTooLong{"HY090", u"ProcNameTooLong"};
+  Refusal schemaNameTooLong{"HY090", u"SchemaNameTooLong"};
+  Refusal tableNameTooLong{"HY090", u"TableNameTooLong"};
   Refusal noSuchColumnAttribute{"HY091", u"InvalidColAttrFieldIdent"};
   Refusal noSuchField{"HY091", u"InvalidDescFieldIdent"};
   Refusal readOnlyField{"HY091", u"ReadOnlyDescField"};
@@ -112,6 +123,8 @@ struct Errors {
   Refusal rowUnusable{"HY109", u"InvalidCursorPos"};
   Refusal noPositionedUpdates{"HY109", u"InvalidForwardSetPosOper"};
   Refusal parametersNotDescribed{"HYC00", u"AutoPopIpdNotSupported"};
+  Refusal catalogsUnsupported{"HYC00", u"CatalogNameNotSupported"};
+  Refusal schemasUnsupported{"HYC00", u"SchemaNotSupported"};
   Refusal bookmarksUnsupported{"HYC00", u"BookmarkColumnNotSupported"};
   Refusal unsupported{"HYC00", u"OptFeatNotImpl"};
   Refusal asyncUnsupported{"HYC00", u"SetAsyncEnabNotSupported"};

@@ -13,6 +13,12 @@ QueryManager::QueryManager(DSI::IStatement& statement, const kovra_wstring& sql,
   if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
 }
 
+QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
+    : m_statement(statement),
+      m_dataEngine(statement.CreateDataEngine()),
+      m_executor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
+      m_rowsetSize(statement.GetProperty(DSI::DSI_STMT_ROWSET_SIZE).GetUIntNativeValue()) {}
+
 void QueryManager::Execute(std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away
   m_executor->Execute(std::move(stop));

@@ -15,6 +15,8 @@ class QueryManager {
   // Has the data source prepare the text. The token ends that, with HY008.
   QueryManager(DSI::IStatement& statement, const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose,
                std::stop_token stop);
+  // Of a catalog function, which is executed as a query is.
+  QueryManager(DSI::IStatement& statement, DSI::CatalogCall call);
 
   // The columns that executing will give; null when there will be none or nobody knows yet.
   const std::shared_ptr<const DSI::DSIResultSetColumns>& GetPreparedColumns() const {

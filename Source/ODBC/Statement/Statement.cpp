@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "DSI/DSIProperties.h"
+#include "ODBC/CatalogFunctions/CatalogCalls.h"
 #include "ODBC/CatalogFunctions/CatalogFunctionText.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
@@ -189,11 +190,18 @@ SQLRETURN Statement::Execute(std::stop_token stop) {
 
 SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
                                             const std::vector<Variant>& arguments) {
-  return RunExecution(kCatalogFunction, [&](const std::stop_token&) {
+  return RunExecution(kCatalogFunction, [&](const std::stop_token& stop) {
     if (GetLog().IsOn(LogLevel::Info))
       GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Statement", kCatalogFunction.name, "%s",
                    FormatCatalogFunction(function, arguments).c_str());
-    kErrors.unsupported.Throw({u"Catalog functions"});
+    if (m_state == StatementState::S4) DropQuery();
+    const bool takesIdentifiers =
+        m_attributes.GetAttribute(SQL_ATTR_METADATA_ID).GetUIntNativeValue() == SQL_TRUE;
+    DSI::CatalogCall call =
+        MakeCatalogCall(*m_statement, GetDriver().GetSemantics(), function, arguments, takesIdentifiers);
+    DropQuery();
+    m_query = std::make_unique<QueryManager>(*m_statement, std::move(call));
+    return Execute(stop);
   });
 }
 

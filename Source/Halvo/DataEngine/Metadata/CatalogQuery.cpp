@@ -1,0 +1,35 @@
+#include "Halvo/DataEngine/Metadata/CatalogQuery.h"
+
+namespace Kovra::Halvo {
+
+CatalogQuery::CatalogQuery(HVStatement& statement, const Support::kovra_wstring& sql, std::stop_token stop)
+    : m_result(statement, sql, true) {
+  m_result.Execute(std::move(stop));
+  const DSI::DSIResultSetColumns& columns = *m_result.GetSelectColumns();
+  for (std::uint16_t i = 0; i < columns.GetColumnCount(); ++i)
+    m_values.push_back(Support::SqlDataFactory().CreateNewSqlData(columns.GetColumn(i).GetMetadata()));
+}
+
+bool CatalogQuery::Move() { return m_result.Move(); }
+
+const Support::SqlData& CatalogQuery::Read(std::uint16_t column) {
+  Support::SqlData& value = *m_values.at(column);
+  value.SetNull(false);
+  m_result.RetrieveData(column, value);
+  return value;
+}
+
+std::optional<std::string> CatalogQuery::GetText(std::uint16_t column) {
+  const Support::SqlData& value = Read(column);
+  if (value.IsNull() || !value.GetMetadata().IsCharacterData()) return std::nullopt;
+  return std::string(static_cast<const char*>(value.GetBuffer()), value.GetLength());
+}
+
+std::optional<std::int32_t> CatalogQuery::GetNumber(std::uint16_t column) {
+  const Support::SqlData& value = Read(column);
+  if (value.IsNull() || !value.GetMetadata().IsIntegerType()) return std::nullopt;
+  return value.GetLength() == sizeof(std::int64_t) ? static_cast<std::int32_t>(value.GetValue<std::int64_t>())
+                                                   : value.GetValue<std::int32_t>();
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,93 @@
+#include "Halvo/DataEngine/Metadata/CatalogSources.h"
+
+#include "Halvo/DataEngine/Metadata/CatalogListing.h"
+#include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+using namespace DSI;
+using namespace Drill::meta;
+
+// What Drill tells of schemas beyond ODBC. Every form of SQLTables has these two columns at its end.
+constexpr MetadataColumnTag kSchemaType{999}, kIsMutable{998};
+
+template <class Record>
+class TablesSource final : public RecordMetadataSource<Record> {
+ public:
+  using RecordMetadataSource<Record>::RecordMetadataSource;
+
+  void AddCustomColumns(std::vector<MetadataColumn>& columns) override {
+    static constexpr std::size_t kLength = 1024;
+    for (const auto& [tag, name] : {std::pair(kSchemaType, u"TYPE"), std::pair(kIsMutable, u"IS_MUTABLE")}) {
+      auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(-9);
+      type->SetLengthOrIntervalPrecision(kLength);
+      DSIColumnMetadata metadata;
+      metadata.name = metadata.label = name;
+      metadata.columnLength = kLength;
+      metadata.nullable = 1;
+      metadata.searchable = 0;
+      metadata.isUnnamed = false;
+      columns.push_back({tag, false, {std::move(type), std::move(metadata)}});
+    }
+  }
+};
+
+constexpr MetadataCell<CatalogMetadata> kCatalogCells[] = {
+    {MCT_TABLE_CAT, ReadValue<CatalogMetadata, &CatalogMetadata::catalogName>},
+    {kSchemaType, ReadConstant<CatalogMetadata, std::nullopt>},
+    {kIsMutable, ReadConstant<CatalogMetadata, std::nullopt>},
+};
+constexpr MetadataCell<SchemaMetadata> kSchemaCells[] = {
+    {MCT_TABLE_SCHEM, ReadValue<SchemaMetadata, &SchemaMetadata::schemaName>},
+    {kSchemaType, ReadValue<SchemaMetadata, &SchemaMetadata::type>},
+    {kIsMutable, ReadValue<SchemaMetadata, &SchemaMetadata::mutability>},
+};
+constexpr MetadataCell<TableMetadata> kTableCells[] = {
+    {MCT_TABLE_CAT, ReadValue<TableMetadata, &TableMetadata::catalogName>},
+    {MCT_TABLE_SCHEM, ReadValue<TableMetadata, &TableMetadata::schemaName>},
+    {MCT_TABLE_NAME, ReadValue<TableMetadata, &TableMetadata::tableName>},
+    {MCT_TABLE_TYPE, ReadValue<TableMetadata, &TableMetadata::type>},
+    {MCT_REMARKS, ReadConstant<TableMetadata, std::nullopt>},
+    {kSchemaType, ReadConstant<TableMetadata, std::nullopt>},
+    {kIsMutable, ReadConstant<TableMetadata, std::nullopt>},
+};
+
+template <class Record>
+std::unique_ptr<DSIMetadataSource> MakeSource(CatalogListing::Records<Record> records,
+                                              std::span<const MetadataCell<Record>> cells) {
+  return std::make_unique<TablesSource<Record>>(std::move(records), cells);
+}
+
+// Drill has no more, so nobody needs to be asked.
+CatalogListing::Records<TableMetadata> ListTableTypes() {
+  auto types = std::make_shared<std::vector<TableMetadata>>();
+  for (const char* type : {"SYSTEM_TABLE", "SYSTEM_VIEW", "TABLE", "VIEW"})
+    types->push_back({{}, {}, {}, type});
+  return types;
+}
+
+}  // namespace
+
+std::unique_ptr<DSIMetadataSource> CreateCatalogSource(HVStatement& statement,
+                                                       const MetadataRequest& request) {
+  switch (request.function) {
+    case CatalogFunction::Tables:
+      return MakeSource<TableMetadata>(CatalogListing::ListTables(statement, request), kTableCells);
+    case CatalogFunction::Catalogs:
+      return MakeSource<CatalogMetadata>(CatalogListing::ListCatalogs(statement, request), kCatalogCells);
+    case CatalogFunction::Schemas:
+      return MakeSource<SchemaMetadata>(CatalogListing::ListSchemas(statement, request), kSchemaCells);
+    case CatalogFunction::TableTypes:
+      return MakeSource<TableMetadata>(ListTableTypes(), kTableCells);
+    case CatalogFunction::Columns:
+      return CreateColumnsSource(statement, request);
+    case CatalogFunction::TypeInfo:
+      return CreateTypeInfoSource(request);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace Kovra::Halvo

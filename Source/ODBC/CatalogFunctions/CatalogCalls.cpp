@@ -1,0 +1,158 @@
+#include "ODBC/CatalogFunctions/CatalogCalls.h"
+
+#include <algorithm>
+
+#include "DSI/Client/DSIConnection.h"
+#include "DSI/IEnvironment.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
+
+namespace Kovra::ODBC {
+namespace {
+
+using DSI::CatalogFunction;
+using Support::kovra_wstring;
+using Support::Variant;
+
+struct Name {
+  std::int32_t maxLength;  // the connection's property
+  Refusal isMissing, isTooLong;
+};
+constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameMissing,
+                        kErrors.catalogNameTooLong},
+    kSchema{DSI::DSI_CONN_MAX_SCHEMA_NAME_LEN, kErrors.schemaNameMissing, kErrors.schemaNameTooLong},
+    kTable{DSI::DSI_CONN_MAX_TABLE_NAME_LEN, kErrors.tableNameMissing, kErrors.tableNameTooLong},
+    kColumn{DSI::DSI_CONN_MAX_COLUMN_NAME_LEN, kErrors.columnNameMissing, kErrors.columnNameTooLong},
+    kProcedure{DSI::DSI_CONN_MAX_PROCEDURE_NAME_LEN, kErrors.procedureNameMissing,
+               kErrors.procedureNameTooLong};
+
+// Where a function's arguments have names: a catalog, a schema, a table or procedure, and maybe a column.
+struct NamePlaces {
+  CatalogFunction function;
+  std::uint8_t first;
+  const Name& object;
+  int flags = 0;
+  bool Has(int flag) const { return (flags & flag) != 0; }
+};
+constexpr int kHasColumn = 1,
+              kNeedsObject = 2,  // even if the names are patterns
+    kObjectIsPattern = 4,        // its wildcards don't count for its length
+    kNoCurrentCatalog = 8;       // a catalog that is left out stays so
+constexpr NamePlaces kPlaces[] = {
+    {CatalogFunction::Tables, 0, kTable, kObjectIsPattern},
+    {CatalogFunction::TablePrivileges, 0, kTable, kObjectIsPattern},
+    {CatalogFunction::Columns, 0, kTable, kHasColumn | kObjectIsPattern},
+    {CatalogFunction::ColumnPrivileges, 0, kTable, kHasColumn | kNeedsObject},
+    {CatalogFunction::ForeignKeys, 0, kTable, kNoCurrentCatalog},
+    {CatalogFunction::ForeignKeys, 3, kTable, kNoCurrentCatalog},
+    {CatalogFunction::PrimaryKeys, 0, kTable, kNeedsObject},
+    {CatalogFunction::SpecialColumns, 1, kTable, kNeedsObject},
+    {CatalogFunction::Statistics, 0, kTable, kNeedsObject},
+    {CatalogFunction::Procedures, 0, kProcedure},
+    {CatalogFunction::ProcedureColumns, 0, kProcedure, kHasColumn},
+};
+
+// What the connection says of names.
+struct NameRules {
+  explicit NameRules(const DSI::IConnection& dsiConnection)
+      : connection(dsiConnection),
+        hasCatalogs(connection.GetProperty(DSI::DSI_CONN_CATALOG_NAME).GetWStringValue() != u"N"),
+        hasSchemas(DSI::HasSchemaSupport(connection)),
+        escape(connection.GetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue()) {}
+
+  const DSI::IConnection& connection;
+  const bool hasCatalogs, hasSchemas;
+  const kovra_wstring escape;
+};
+
+// The characters that a name has to have at least to match the pattern.
+std::int64_t GetPatternLength(const kovra_wstring& pattern, const kovra_wstring& escape) {
+  if (escape.GetLength() > 1) kErrors.escapeTooLong.Throw();
+  std::int64_t length = 0;
+  const std::u16string_view text = pattern.GetView();
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool isEscape = !escape.IsEmpty() && text[i] == escape[0];
+    if (isEscape && i + 1 < text.size() &&
+        (text[i + 1] == escape[0] || text[i + 1] == u'%' || text[i + 1] == u'_'))
+      ++i;
+    else if (text[i] == u'%')
+      continue;
+    ++length;
+  }
+  return length;
+}
+
+void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::CatalogCall& call) {
+  const struct {
+    const Name& name;
+    bool isRequired;
+  } names[] = {{kCatalog, call.takesIdentifiers && rules.hasCatalogs},
+               {kSchema, call.takesIdentifiers && rules.hasSchemas},
+               {places.object, call.takesIdentifiers || places.Has(kNeedsObject)},
+               {kColumn, call.takesIdentifiers}};
+  const auto getText = [&](std::size_t i) -> const kovra_wstring& {
+    return call.arguments[places.first + i].GetWStringValue();
+  };
+  const std::size_t count = places.Has(kHasColumn) ? 4 : 3;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (names[i].isRequired && getText(i).IsNull()) names[i].name.isMissing.Throw();
+  }
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint16_t maxLength = rules.connection.GetProperty(names[i].name.maxLength).GetUInt16Value();
+    if (maxLength == 0) continue;
+    const bool isPattern =
+        &names[i].name == &places.object && places.Has(kObjectIsPattern) && !call.takesIdentifiers;
+    const std::int64_t length =
+        isPattern ? GetPatternLength(getText(i), rules.escape) : getText(i).GetLength();
+    if (length > maxLength) names[i].name.isTooLong.Throw();
+  }
+  const auto isGiven = [&](std::size_t i) { return !getText(i).IsEmpty() && getText(i) != u"%"; };
+  if (!rules.hasCatalogs && isGiven(0)) kErrors.catalogsUnsupported.Throw();
+  if (!rules.hasSchemas && isGiven(1)) kErrors.schemasUnsupported.Throw();
+}
+
+// SQLTables lists catalogs, schemas or table types when one of them is "%" and all before and behind it that
+// it asks for are empty.
+CatalogFunction FindSpecialForm(const std::vector<Variant>& arguments) {
+  const auto is = [&](const char16_t* catalog, const char16_t* schema, const char16_t* table) {
+    return arguments[0].GetWStringValue() == catalog && arguments[1].GetWStringValue() == schema &&
+           arguments[2].GetWStringValue() == table;
+  };
+  if (is(u"%", u"", u"")) return CatalogFunction::Catalogs;
+  if (is(u"", u"%", u"")) return CatalogFunction::Schemas;
+  if (is(u"", u"", u"") && arguments[3].GetWStringValue() == u"%") return CatalogFunction::TableTypes;
+  return CatalogFunction::Tables;
+}
+
+}  // namespace
+
+DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics& semantics,
+                                 CatalogFunction function, std::vector<Variant> arguments,
+                                 bool takesIdentifiers) {
+  DSI::CatalogCall call{function, std::move(arguments), takesIdentifiers};
+  DSI::IConnection& connection = statement.GetParentConnection();
+  const NameRules rules(connection);
+  const auto isNull = [&](std::size_t i) { return call.arguments[i].GetWStringValue().IsNull(); };
+  if (function == CatalogFunction::ForeignKeys && isNull(2) && isNull(5)) kTable.isMissing.Throw();
+
+  for (const NamePlaces& places : kPlaces) {
+    if (places.function != function) continue;
+    CheckNames(places, rules, call);
+    if (!isNull(places.first) || places.Has(kNoCurrentCatalog) || !rules.hasCatalogs || takesIdentifiers)
+      continue;
+    kovra_wstring catalog = semantics.GetCurrentCatalog(statement, function);
+    const bool isOdbc3 =
+        connection.GetEnvironment().GetProperty(DSI::DSI_ENV_ODBC_VERSION).GetInt32Value() != 2;
+    // Only SQLTables takes the catalog for a pattern, and not for ODBC 2.
+    if (function == CatalogFunction::Tables && isOdbc3)
+      catalog = DSI::EscapePattern(std::move(catalog), rules.escape);
+    if (!catalog.IsEmpty()) call.arguments[places.first] = std::move(catalog);
+  }
+
+  if (function == CatalogFunction::Tables && !takesIdentifiers)
+    call.function = FindSpecialForm(call.arguments);
+  if (call.function == CatalogFunction::Schemas)
+    call.arguments[0] = semantics.GetCurrentCatalog(statement, function);
+  return call;
+}
+
+}  // namespace Kovra::ODBC

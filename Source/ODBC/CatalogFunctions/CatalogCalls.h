@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "DSI/CatalogFunction.h"
+#include "DSI/IStatement.h"
+#include "DSI/ODBCSemantics.h"
+
+namespace Kovra::ODBC {
+
+// What an application's call of a catalog function asks of the data source. Throws for arguments that ODBC
+// forbids or the data source can't serve. A catalog that is left out is the current one, and SQLTables has
+// forms that list catalogs, schemas or table types alone.
+DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics& semantics,
+                                 DSI::CatalogFunction function, std::vector<Support::Variant> arguments,
+                                 bool takesIdentifiers);
+
+}  // namespace Kovra::ODBC
