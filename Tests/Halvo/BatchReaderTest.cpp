@@ -137,19 +137,36 @@ TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
               HasSubstr("more than 9 digits"));
 }
 
+class TimeZone {
+ public:
+  explicit TimeZone(const char* name) {
+    setenv("TZ", name, 1);
+    tzset();
+  }
+  ~TimeZone() {
+    unsetenv("TZ");
+    tzset();
+  }
+};
+
+std::string ReadMoment(Session& session, std::int64_t epochMilliseconds) {
+  return Read(session, MakeBatch({{"a", MinorType::TIMESTAMPTZ, {Bytes(epochMilliseconds) + Bytes(0)}}}));
+}
+
 TEST(BatchReader, ShowsLocalTime) {
-  setenv("TZ", "America/New_York", 1);
-  tzset();
+  constexpr std::int64_t kYear10000 = 253402300800000;
   Session session;
-  // A summer and a winter of our days, and the local time of before there were zones.
-  EXPECT_EQ(Read(session, MakeBatch({{"a",
-                                      MinorType::TIMESTAMPTZ,
-                                      {Bytes(std::int64_t{1720000000123}) + Bytes(0),
-                                       Bytes(std::int64_t{1700000000000}) + Bytes(0),
-                                       Bytes(std::int64_t{-3000000000001}) + Bytes(0)}}})),
-            "2024-07-03 05:46:40.123\n2023-11-14 17:13:20\n1874-12-07 13:43:57.999\n");
-  unsetenv("TZ");
-  tzset();
+  {
+    // A summer and a winter of our days, and the local time of before there were zones.
+    const TimeZone zone("America/New_York");
+    EXPECT_EQ(ReadMoment(session, 1720000000123), "2024-07-03 05:46:40.123\n");
+    EXPECT_EQ(ReadMoment(session, 1700000000000), "2023-11-14 17:13:20\n");
+    EXPECT_EQ(ReadMoment(session, -3000000000001), "1874-12-07 13:43:57.999\n");
+    EXPECT_EQ(ReadMoment(session, kYear10000), "9999-12-31 19:00:00\n");
+    EXPECT_THAT(ReadMoment(session, INT64_MAX), HasSubstr("22008"));
+  }
+  const TimeZone zone("Pacific/Kiritimati");
+  EXPECT_THAT(ReadMoment(session, kYear10000 - 1), HasSubstr("22008"));
 }
 
 TEST(BatchReader, WarnsOnceOfColumnsThatItCanNeverRead) {

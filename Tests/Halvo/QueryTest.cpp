@@ -20,7 +20,7 @@ TEST(Query, ReadsEveryType) {
       "plain text|Grüße, 世界 🌍|00017F80FF\n"
       "2|0|-128|-32768|-2147483648|-9223372036854775808|-3.402823e+038|-1.79769313486232e+308|"
       "-9999999999999999999999999999.9999999999|0001-01-01|00:00:00|0001-01-01 00:00:00|"
-      "1970-01-01 12:00:00|0001-01-01 00:00:00|-999999999-11|-999999999 23:59:59.999000|"
+      "1970-01-01 12:00:00|0001-01-02 00:00:00|-999999999-11|-999999999 23:59:59.999000|"
       "0 00:00:00.000000|||\n"
       "4|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL\n";
   Session session("AdvancedProperties=TimestampTZDisplayTimezone=utc");
@@ -95,6 +95,10 @@ TEST(Query, ShowsIntervalsAsTextIfAsked) {
               "a`b VARCHAR(65536), n SINTEGER(10)");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
+    // An outer query can't tell columns of the same name apart.
+    constexpr char16_t kSameNames[] = u"SELECT a.n AS N, a.`a``b`, b.n + 1 AS n FROM times a, times b";
+    for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
+      EXPECT_THAT(session.Ask(kSameNames, purpose), AllOf(StartsWith("3|"), EndsWith("|4\n")));
     session.Ask(u"DROP TABLE times");
   }
 }

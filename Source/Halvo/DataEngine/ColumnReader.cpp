@@ -35,17 +35,16 @@ std::size_t GetLengthInBytes(std::string_view text, std::size_t characters) {
 constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 
-std::int64_t GetEpochMilliseconds(const char* value) {
+// Throws 22008 for a moment of a year that ODBC doesn't have.
+std::int64_t CheckYear(std::int64_t epochMilliseconds) {
   using std::chrono::sys_days;
   static constexpr std::int64_t kFirst =
       sys_days(std::chrono::year(-9998) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
   static constexpr std::int64_t kEnd =
       sys_days(std::chrono::year(10'000) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
-  std::int64_t milliseconds;
-  std::memcpy(&milliseconds, value, sizeof(milliseconds));
-  if (milliseconds < kFirst || milliseconds >= kEnd)
+  if (epochMilliseconds < kFirst || epochMilliseconds >= kEnd)
     KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
-  return milliseconds;
+  return epochMilliseconds;
 }
 
 // ODBC has no year 0: the year before 1 is -1.
@@ -67,7 +66,7 @@ void SetTime(const Drill::TimeHolder& time, Value& target) {
 }
 
 void SetTimestamp(std::int64_t epochMilliseconds, SqlData& target) {
-  const Drill::DateTimeHolder value(epochMilliseconds);
+  const Drill::DateTimeHolder value(CheckYear(epochMilliseconds));
   auto& timestamp = target.GetValue<Support::TDWTimestamp>();
   SetDate(value, timestamp);
   SetTime(value, timestamp);
@@ -106,7 +105,7 @@ bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
 }
 
 bool ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
-  SetDate(Drill::DateHolder(GetEpochMilliseconds(column.vector->getValue(row).data())),
+  SetDate(Drill::DateHolder(CheckYear(column.vector->get<std::int64_t>(row))),
           target.GetValue<Support::TDWDate>());
   return true;
 }
@@ -120,13 +119,14 @@ bool ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
 }
 
 bool ReadTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
-  SetTimestamp(GetEpochMilliseconds(column.vector->getValue(row).data()), target);
+  SetTimestamp(column.vector->get<std::int64_t>(row), target);
   return true;
 }
 
 // The moment is that in UTC; the zone that it was written with doesn't show.
 bool ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const std::int64_t milliseconds = GetEpochMilliseconds(column.vector->getValue(row).data());
+  std::int64_t milliseconds;
+  std::memcpy(&milliseconds, column.vector->getValue(row).data(), sizeof(milliseconds));
   std::int64_t offset = 0;
   if (!column.displaysInUtc) {
     const std::time_t seconds =

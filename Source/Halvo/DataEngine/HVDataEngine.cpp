@@ -1,6 +1,6 @@
 #include "Halvo/DataEngine/HVDataEngine.h"
 
-#include <algorithm>
+#include <set>
 
 #include "Halvo/DataEngine/HVQueryExecutor.h"
 #include "Halvo/DataEngine/QueryError.h"
@@ -16,13 +16,16 @@ kovra_wstring Quote(kovra_wstring name, const kovra_wstring& quote) {
   return quote + name.Replace(quote, quote + quote) + quote;
 }
 
-// The same query with its intervals as text. NULL when it has none.
+// The same query with its intervals as text. NULL when it has none, or when its columns can't be selected by
+// their names because some share one.
 kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetColumns& columns,
                             const kovra_wstring& quote) {
   kovra_wstring list;
+  std::set<kovra_wstring> names;
   bool hasInterval = false;
   for (std::uint16_t i = 0; i < columns.GetColumnCount(); ++i) {
     const DSI::DSIColumn& column = columns.GetColumn(i);
+    if (!names.insert(column.GetColumnMetadata().name.GetCaseFolded()).second) return {};
     const kovra_wstring name = Quote(column.GetColumnMetadata().name, quote);
     if (i > 0) list += u", ";
     if (column.GetMetadata().IsIntervalType()) {
