@@ -130,6 +130,27 @@ TEST(Query, ATextReadInPiecesIsWhole) {
   }
 }
 
+TEST_F(SampleData, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
+  Application application("DSN=Drill Sample;AdvancedProperties={StringColumnLength=2}");
+  SQLUSMALLINT status[3];
+  char texts[3][10];
+  SQLSetStmtAttr(application.statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(3), 0);
+  SQLSetStmtAttr(application.statement, SQL_ATTR_ROW_STATUS_PTR, status, 0);
+  SQLBindCol(application.statement, 2, SQL_C_CHAR, texts, 10, nullptr);
+  ASSERT_EQ(application.Execute("SELECT 1, 'a' UNION ALL SELECT 2, 'abc' UNION ALL SELECT 3, 'ab'"),
+            SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(status[0], SQL_ROW_SUCCESS);
+  EXPECT_EQ(status[1], SQL_ROW_SUCCESS_WITH_INFO);
+  EXPECT_EQ(status[2], SQL_ROW_SUCCESS);
+  SQLLEN row = 0;
+  SQLINTEGER column = 0;
+  SQLGetDiagField(SQL_HANDLE_STMT, application.statement, 1, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
+  SQLGetDiagField(SQL_HANDLE_STMT, application.statement, 1, SQL_DIAG_COLUMN_NUMBER, &column, 0, nullptr);
+  EXPECT_EQ(row, 2);
+  EXPECT_EQ(column, 2);
+}
+
 TEST(Query, TellsWhatIsWrongWithAStatement) {
   Application application;
   ASSERT_EQ(application.Execute("SELECT missing() FROM cp.`employee.json`"), SQL_ERROR);

@@ -152,6 +152,32 @@ TEST(Connect, FailsWithTheReason) {
   }
 }
 
+TEST(Connect, TellsCustomersOfQorvWhatTheirDriverLacks) {
+  Product product("<vendor-name>Qorv</vendor-name>");
+  const auto environment = product.CreateEnvironment();
+  EXPECT_THAT(TestConnection(*environment).TryToConnect(std::string(kDirect) + "AuthenticationType=QorvSASL"),
+              HasSubstr("(40028) This driver comes without support for QorvSASL"));
+}
+
+TEST(Connect, LetsTheClientLibraryWriteItsLogBesideTheDriversOwn) {
+  const TemporaryFolder folder;
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.GetPath(""));
+  {
+    Product product("", "LogLevel=4\n");
+    const auto environment = product.CreateEnvironment();
+    EXPECT_EQ(TestConnection(*environment).TryToConnect(kSample), "");
+  }
+  std::filesystem::current_path(before);
+  int logs = 0, clientLogs = 0;
+  for (const auto& file : std::filesystem::directory_iterator(folder.GetPath(""))) {
+    ++logs;
+    clientLogs += file.path().filename().string().starts_with("drillclient");
+  }
+  EXPECT_EQ(clientLogs, 1);
+  EXPECT_GT(logs, 1);
+}
+
 TEST(Connect, WarnsOfSettingsThatItCannotFollow) {
   Product product("<ssl-support>0</ssl-support>");
   const auto environment = product.CreateEnvironment();

@@ -35,6 +35,7 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
       m_result(result),
       m_semantics(driver.GetSemantics()),
       m_diagnostics(diagnostics),
+      m_valueWarnings(diagnostics),
       m_types(statement.GetParentConnection().GetTypeFactoryProvider()),
       m_resultColumns(result.GetSelectColumns()),
       m_hasFullGetData(driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_FULL_GETDATA).GetInt16Value() == 1),
@@ -55,9 +56,11 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
     m_columns[i].type = &m_resultColumns->GetColumn(i).GetMetadata();
     if (m_hasFullGetData) result.SetDataNeeded(i, true);
   }
+  statement.RegisterWarningListener(&m_valueWarnings);
 }
 
 ForwardOnlyCursor::~ForwardOnlyCursor() {
+  m_statement.RegisterWarningListener(&m_diagnostics);
   try {
     m_result.CloseCursor();
   } catch (...) {
@@ -158,6 +161,7 @@ SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row, std::uintptr_t offset, SQL
   const bool isByColumn = bindType == SQL_BIND_BY_COLUMN;
   const std::uintptr_t lengthOffset = offset + row * (isByColumn ? sizeof(SQLLEN) : bindType);
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
+  m_valueWarnings.SetRow(row);
   for (BoundColumn& column : m_boundColumns) {
     const Binding& binding = column.binding;
     const std::uintptr_t dataOffset = isByColumn ? offset + row * column.size : lengthOffset;
@@ -175,7 +179,15 @@ SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row, std::uintptr_t offset, SQL
       status = SQL_ROW_ERROR;
     }
   }
-  return status;
+  return m_valueWarnings.TakeHasWarning() ? GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO) : status;
+}
+
+void ForwardOnlyCursor::ValueWarnings::PostWarning(const ErrorException& warning) {
+  if (warning.GetColumnNumber() == ErrorException::kUnknown) return m_diagnostics.PostWarning(warning);
+  ErrorException placed = warning;
+  placed.SetRowNumber(m_row, false);
+  m_diagnostics.PostWarning(placed);
+  m_hasWarning = true;
 }
 
 SQLUSMALLINT ForwardOnlyCursor::Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {

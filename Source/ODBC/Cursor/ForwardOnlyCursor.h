@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "DSI/IResult.h"
@@ -43,6 +44,25 @@ class ForwardOnlyCursor {
   SQLULEN GetRowNumber() const;                           // from 1; throws 24000 when there is none
 
  private:
+  // Hears what the data source has to say of a value, which doesn't know in which row of the rowset it
+  // stands.
+  class ValueWarnings : public DSI::IWarningListener {
+   public:
+    explicit ValueWarnings(DiagManager& diagnostics) : m_diagnostics(diagnostics) {}
+
+    void SetRow(SQLULEN row) { m_row = static_cast<std::int32_t>(row + 1); }  // its index
+    // Whether there was one since the last question.
+    bool TakeHasWarning() { return m_hasWarning && std::exchange(m_hasWarning, false); }
+
+    void PostError(const ErrorException& error) override { m_diagnostics.PostError(error); }
+    void PostWarning(const ErrorException& warning) override;
+
+   private:
+    DiagManager& m_diagnostics;
+    std::int32_t m_row = 1;
+    bool m_hasWarning = false;
+  };
+
   struct BoundColumn {
     SQLUSMALLINT number;
     Binding binding;
@@ -79,6 +99,7 @@ class ForwardOnlyCursor {
   DSI::IResult& m_result;
   DSI::ODBCSemantics& m_semantics;
   DiagManager& m_diagnostics;
+  ValueWarnings m_valueWarnings;
   const TypeFactoryProvider& m_types;
   const std::shared_ptr<const DSI::DSIResultSetColumns> m_resultColumns;
   const bool m_hasFullGetData;  // any column in any order
