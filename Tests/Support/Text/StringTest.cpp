@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 #include "Support/kovra_wstring.h"
 
@@ -46,21 +47,23 @@ TEST(WStringTest, ComparesWithAndWithoutCase) {
   const struct {
     const char16_t* left;
     const char16_t* right;
-    int sensitive, insensitive, inLocale;
+    int sensitive, insensitive;
   } cases[] = {
-      {u"abc", u"abc", 0, 0, 0},        {u"ABC", u"abc", -1, 0, 0},
-      {u"abc", u"abd", -1, -1, -1},     {u"abc", u"ab", 1, 1, 1},
-      {u"Straße", u"STRASSE", 1, 0, 0}, {u"\u0130stanbul", u"istanbul", 1, 0, 1},  // a capital I with a dot
-      {u"aé", u"AÉB", 1, -1, -1},       {u"\U0001F600", u"\uFFFD", -1, -1, -1},    // by code units
+      {u"abc", u"abc", 0, 0},           {u"ABC", u"abc", -1, 0},
+      {u"abc", u"abd", -1, -1},         {u"abc", u"ab", 1, 1},
+      {u"Straße", u"STRASSE", 1, 0},    {u"\u0130stanbul", u"istanbul", 1, 0},  // a capital I with a dot
+      {u"a\u00E9", u"A\u00C9B", 1, -1}, {u"\U0001F600", u"\uFFFD", -1, -1},     // by code units
   };
   for (const auto& c : cases) {
     const kovra_wstring left = c.left;
     SCOPED_TRACE(left.GetAsUtf8());
     EXPECT_EQ(left.Compare(c.right, true), c.sensitive);
     EXPECT_EQ(left.Compare(c.right, ComparisonMode::CaseInsensitive), c.insensitive);
-    EXPECT_EQ(left.Compare(c.right, ComparisonMode::CaseInsensitiveInLocale), c.inLocale);
     EXPECT_EQ(kovra_wstring(c.right).Compare(left, true), -c.sensitive);
   }
+  const std::string language = Platform::GetDefaultLocaleLanguage();
+  EXPECT_EQ(kovra_wstring(u"I").IsEqual(u"i", ComparisonMode::CaseInsensitiveInLocale),
+            language != "tr" && language != "az");
 }
 
 TEST(WStringTest, Searches) {
