@@ -13,13 +13,6 @@
 namespace Kovra::Support {
 namespace {
 
-class StateListener : public IWarningListener {
- public:
-  void PostError(const ErrorException& error) override { state = error.GetSqlState(); }
-  void PostWarning(const ErrorException& warning) override { state = warning.GetSqlState(); }
-  std::string state;
-};
-
 template <class T>
 T Read(const std::vector<std::byte>& buffer) {
   T value;

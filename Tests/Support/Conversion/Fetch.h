@@ -9,10 +9,19 @@
 #include <string_view>
 #include <type_traits>
 
+#include "Support/IWarningListener.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
 namespace Kovra::Support {
+
+// Keeps the SQLSTATE of what was posted last.
+class StateListener : public IWarningListener {
+ public:
+  void PostError(const ErrorException& error) override { state = error.GetSqlState(); }
+  void PostWarning(const ErrorException& warning) override { state = warning.GetSqlState(); }
+  std::string state;
+};
 
 // What a column and the buffer bound to it may have besides a type; -1 is the type's own.
 struct FetchOptions {

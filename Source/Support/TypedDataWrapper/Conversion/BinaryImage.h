@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "Support/TypedDataWrapper/Conversion/Format.h"
+#include "Support/TypedDataWrapper/Conversion/PlainValues.h"
 #include "Support/TypedDataWrapper/Conversion/Room.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
@@ -37,7 +38,8 @@ class BinaryImage {
   }
   BinaryImage(const IntervalFields& value, const Format& format) {
     const IntervalFormat& interval = format.sourceInterval;
-    for (IntervalField field = interval.GetLeading(); field <= interval.GetLast(); field = GetNextField(field))
+    for (IntervalField field = interval.GetLeading(); field <= interval.GetLast();
+         field = GetNextField(field))
       Append(value[field]);
     Append(std::uint32_t{value.isNegative});
   }
@@ -55,6 +57,19 @@ class BinaryImage {
   std::byte m_bytes[TDWExactNumericType::kBinarySize];
   std::size_t m_size = 0;
 };
+
+// Reads the image of a value. Its size must be that of the value, and bits without a meaning are refused.
+template <class T>
+Report Convert(const Bytes& image, const Format&, T& out) {
+  if (image.size != sizeof(out)) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  out = LoadAs<T>(image.data);
+  return {};
+}
+Report Convert(const Bytes& image, const Format& format, Bit& out);
+Report Convert(const Bytes& image, const Format& format, TDWExactNumericType& out);
+Report Convert(const Bytes& image, const Format& format, TDWTime& out);
+Report Convert(const Bytes& image, const Format& format, IntervalFields& out);
+Report Convert(const Bytes& image, const Format& format, TDWGuid& out);
 
 // Copies an image, which is no use unless it is whole.
 Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength);

@@ -100,11 +100,8 @@ Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, 
 Report CheckIntervalLiteral(const IntervalLiteral& literal, const IntervalFormat& to, ParsedInterval& parsed,
                             bool& truncated) {
   using enum IntervalField;
-  constexpr IntervalField kFields[] = {Single, Year, Month, Day, Hour, Minute, Second};
-  const auto first = static_cast<std::size_t>(parsed.first);
-  const auto fields = std::span(kFields).subspan(first, static_cast<std::size_t>(parsed.last) - first + 1);
   if (parsed.first != to.GetLeading() || parsed.last != to.GetTrailing() ||
-      !AreIntervalFieldsValid(fields, &parsed.fields.values[first]))
+      !AreFieldsValid(parsed.fields, parsed.first, parsed.last))
     return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
 
   const auto digits =

@@ -8,7 +8,10 @@ namespace Kovra::Support {
 
 Report Convert(const IntervalFields& value, const Format& format, TDWExactNumericType& out) {
   const IntervalFormat& interval = format.sourceInterval;
-  const int wholeDigits = NumberConverter::GetNumberOfDigits(value[interval.GetLeading()]);
+  // A whole 0 fits even where no digit does.
+  const std::uint32_t whole = value[interval.GetLeading()];
+  const int wholeDigits =
+      whole == 0 && !interval.HasSeconds() ? 0 : NumberConverter::GetNumberOfDigits(whole);
   if (wholeDigits > format.targetNumeric.mostWholeDigits) return NumericOutOfRange(value.isNegative);
   if (!interval.HasValidFraction(value)) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
   return ConvertNumber(ConvertToExactNumeric(value, interval), format.targetNumeric, out);

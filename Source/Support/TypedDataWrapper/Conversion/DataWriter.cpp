@@ -8,19 +8,29 @@ namespace Kovra::Support {
 
 DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
     : m_isTerminated(target.IsCharacterData() && target.GetTDWType() <= TDW_C_GUID),
+      m_sourceEncoding(source.GetEncoding()),
       m_encoding(target.GetEncoding()) {
-  if (!target.IsCharacterData()) return;
+  // Bytes that an application gives for text are text already.
+  if (!target.IsCharacterData() || source.GetTDWType() == TDW_C_BINARY) return;
   m_unitSize = EncodingTraits::GetCodeUnitSize(m_encoding);
-  const EncodingType from = source.GetEncoding();
   if (!source.IsCharacterData()) {
     m_kind = Kind::Hex;
-  } else if (from == m_encoding ||
-             (from == EncodingType::UsAscii && EncodingTraits::IsAsciiCompatible(m_encoding))) {
+  } else if (m_sourceEncoding == m_encoding ||
+             (m_sourceEncoding == EncodingType::UsAscii && EncodingTraits::IsAsciiCompatible(m_encoding))) {
     m_sourceUnitSize = m_unitSize;
   } else {
     m_kind = Kind::Recode;
-    m_converter = StreamConverterFactory::CreateStreamConverter(from, m_encoding, m_isTerminated);
+    m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_encoding, m_isTerminated);
   }
+}
+
+std::size_t DataWriter::GetMaxLength(std::size_t size) const {
+  if (m_kind == Kind::Copy) return size;
+  if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
+  // No byte becomes more than one code unit of UTF-16.
+  const bool isBytesToUtf16 = m_unitSize == 2 && EncodingTraits::GetCodeUnitSize(m_sourceEncoding) == 1;
+  return isBytesToUtf16 ? size * 2
+                        : EncodingTraits::GetMaxConvertedLength(size, m_sourceEncoding, m_encoding);
 }
 
 // Writes whole characters and answers their length.

@@ -26,6 +26,9 @@ class DataWriter {
   // none.
   DataWriter(const TypeMetadata& source, const TypeMetadata& target);
 
+  // The most bytes that a value of that size can take, without a terminator.
+  std::size_t GetMaxLength(std::size_t size) const;
+
   // Writes as much of the value as there is room for. `fullLength` is that of the whole value in bytes,
   // without a terminator. Throws an ErrorException for text that is broken.
   Report WriteWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {
@@ -80,6 +83,7 @@ class DataWriter {
 
   Kind m_kind = Kind::Copy;
   bool m_isTerminated;
+  EncodingType m_sourceEncoding;
   EncodingType m_encoding;  // of the target, like the next one
   std::size_t m_unitSize = 1;
   std::size_t m_sourceUnitSize = 1;  // half a code unit is no text

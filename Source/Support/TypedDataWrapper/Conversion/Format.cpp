@@ -1,6 +1,7 @@
 #include "Support/TypedDataWrapper/Conversion/Format.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "Support/TypedDataWrapper/TypeMetadata.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
@@ -53,32 +54,81 @@ NumericFormat GetNumericStructFormat(const TypeMetadata& source, const TypeMetad
   return {precision, scale, static_cast<std::int16_t>(mostPrecision), mostWholeDigits};
 }
 
-ResultKind GetLoss(const TypeMetadata& source, const TypeMetadata& target, Direction direction) {
-  const bool isTimeAsText = source.IsTimeOrTimestampType() && target.IsCharacterData();
-  if (direction == Direction::SqlToC)
-    return isTimeAsText ? CONV_STRING_RIGHT_TRUNCATION : CONV_FRACTIONAL_TRUNCATION;
+// What a parameter must fit depends on where its value comes from. Whole numbers keep the scale 0.
+NumericFormat GetParameterFormat(const TypeMetadata& source, const TypeMetadata& target) {
+  constexpr std::int16_t kAny = std::numeric_limits<std::int16_t>::max();
+  const std::int16_t precision = target.GetPrecision(), scale = target.GetScale();
+  NumericFormat format = {precision, scale, kAny, kAny};
+  if (source.IsIntervalType()) {
+    format.mostWholeDigits = static_cast<std::int16_t>(std::max(precision - scale, 0));
+    format.isRescaled = source.GetTDWType() == TDW_C_INTERVAL_SECOND;
+  } else if (source.IsExactNumericType()) {
+    const bool isTested = target.GetTDWType() == TDW_SQL_NUMERIC && precision < source.GetPrecision();
+    if (isTested) format.mostPrecision = precision;
+  } else if (IsBit(source)) {
+    format.isRescaled = false;
+  } else {
+    format.mostPrecision = precision;
+    format.isRescaled = !source.IsIntegerType();
+  }
+  return format;
+}
+
+ResultKind GetLossOfParameter(const TypeMetadata& source, const TypeMetadata& target) {
+  if (target.IsDatetimeType() || (source.IsDatetimeType() && target.IsCharacterData()))
+    return CONV_DATETIME_FIELD_OVERFLOW;
+  if (target.IsIntegerType())
+    return source.IsCharacterData() ? CONV_STRING_RIGHT_TRUNCATION_ERROR : CONV_NONE;
+  if (target.IsExactNumericType() && !source.IsApproximateType()) return CONV_NUMERIC_OUT_OF_RANGE;
+  if (target.IsIntervalType() && (source.IsIntervalType() || source.IsCharacterData()))
+    return CONV_INTERVAL_FIELD_OVERFLOW;
   return CONV_FRACTIONAL_TRUNCATION;
 }
 
 }  // namespace
 
 Format::Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction)
-    : sourceEncoding(source.GetEncoding()),
+    : direction(direction),
+      sourceEncoding(source.GetEncoding()),
       targetEncoding(target.GetEncoding()),
       sourcePrecision(GetFractionDigits(source)),
       targetPrecision(GetFractionDigits(target)),
       sourceInterval(GetIntervalFormat(source)),
       targetInterval(GetIntervalFormat(target)),
-      loss(GetLoss(source, target, direction)),
+      loss(CONV_FRACTIONAL_TRUNCATION),
       noDateTime(MAKE_NUMERIC_OUT_OF_RANGE(2)),
-      isSourceChecked(IsTime(source) && IsTime(target)) {
+      isSourceChecked(false) {
   // What isn't text itself is written in ASCII.
-  if (target.IsCharacterType() && !source.IsCharacterData()) targetEncoding = EncodingType::UsAscii;
+  if (target.IsCharacterType() && !source.IsCharacterOrBinaryType()) targetEncoding = EncodingType::UsAscii;
+  if (direction == Direction::SqlToC)
+    SetFetching(source, target);
+  else if (direction == Direction::CToSql)
+    SetParameter(source, target);
+}
+
+void Format::SetFetching(const TypeMetadata& source, const TypeMetadata& target) {
+  if (source.IsTimeOrTimestampType() && target.IsCharacterData()) loss = CONV_STRING_RIGHT_TRUNCATION;
+  isSourceChecked = IsTime(source) && IsTime(target);
   if (IsTime(target)) targetPrecision = 0;  // the structure has no fraction
   if (IsTimestamp(source) && IsTimestamp(target)) targetPrecision = sourcePrecision;
   if (source.IsIntervalType() && !IsLeadingPrecisionChecked(source.GetTDWType(), target.GetTDWType()))
     targetInterval.leadingPrecision = kAnyPrecision;
   if (target.IsExactNumericType()) targetNumeric = GetNumericStructFormat(source, target);
+}
+
+void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target) {
+  loss = GetLossOfParameter(source, target);
+  noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+  isSourceChecked = source.IsIntervalType() || source.IsTimeOrTimestampType();
+  if (target.IsCharacterOrBinaryType()) mostLength = target.GetLength();
+  if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;  // a byte is a character
+  if (IsBit(source)) targetInterval.leadingPrecision = kAnyPrecision;
+  // A fraction of other units would be another one: 0 lets none pass.
+  if (source.GetPrecision() != sourceInterval.precision) sourceInterval.precision = 0;
+  if (target.IsExactNumericType()) {
+    targetNumeric = GetParameterFormat(source, target);
+    if (source.IsExactNumericType()) sourceScale = source.GetScale();
+  }
 }
 
 // A truncation tells on which side of the exact value the kept one lies, an overflow whether it is too large.

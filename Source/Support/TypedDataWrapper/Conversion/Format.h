@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "Support/EncodingType.h"
 #include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
@@ -30,6 +32,7 @@ struct Format {
     return isLoss && loss != CONV_FRACTIONAL_TRUNCATION ? JudgeLoss(report) : report;
   }
 
+  Direction direction;
   EncodingType sourceEncoding;
   EncodingType targetEncoding;
   std::int16_t sourcePrecision;  // digits of the fraction of a time or a timestamp
@@ -38,12 +41,17 @@ struct Format {
   IntervalFormat targetInterval;
   NumericFormat targetNumeric;
   TextOptions text = g_textOptions;
+  std::size_t mostLength = 0;  // characters or bytes that a parameter may have; 0 for any number
 
   ResultKind loss;       // CONV_NONE: it isn't worth a word
   Report noDateTime;     // for text that is empty or a broken escape
   bool isSourceChecked;  // fields of times and intervals may be anything, and what can't be is refused
+  // A SQL_NUMERIC_STRUCT's own scale doesn't count, but the one that its parameter was bound with.
+  std::optional<std::int16_t> sourceScale;
 
  private:
+  void SetFetching(const TypeMetadata& source, const TypeMetadata& target);
+  void SetParameter(const TypeMetadata& source, const TypeMetadata& target);
   Report JudgeLoss(Report report) const;
 };
 

@@ -63,6 +63,13 @@ void PutTime(FormattedText& text, char* out, const TDWTime& time, std::int16_t p
   if (!fits) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
 }
 
+// The time or the interval of a parameter isn't cut at all.
+void KeepWhole(FormattedText& text, const Format& format) {
+  if (format.direction != Direction::CToSql) return;
+  text.mustFit = text.length;
+  text.whenRefused = MAKE_STRING_RIGHT_TRUNCATION_ERROR();
+}
+
 FormattedText FormatFloatingPoint(double value, int significantDigits) {
   FormattedText text;
   if (!std::isfinite(value)) {
@@ -160,6 +167,7 @@ FormattedText FormatValue(const TDWTime& value, const Format& format) {
   FormattedText text;
   PutTime(text, text.chars, value, format.sourcePrecision, format.text.timeFractionAlways, true);
   text.wideMayBeCut = true;
+  if (format.isSourceChecked && !value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
   return text;
 }
 
@@ -170,6 +178,8 @@ FormattedText FormatValue(const TDWTimestamp& value, const Format& format) {
   *out++ = ' ';
   PutTime(text, out, {value.hour, value.minute, value.second, value.fraction}, format.sourcePrecision,
           format.text.timestampFractionAlways, fits);
+  if (format.isSourceChecked && !value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
+  KeepWhole(text, format);
   return text;
 }
 
@@ -202,6 +212,13 @@ FormattedText FormatValue(const IntervalFields& value, const Format& format) {
     text.mayEndInPoint = true;
   }
   if (!fits) text.report = IntervalFieldOverflow(value.isNegative);
+  if (format.isSourceChecked) {
+    if (!AreFieldsValid(value, interval.GetLeading(), interval.GetLast()))
+      text.report = MAKE_INTERVAL_FIELD_OVERFLOW(2);
+    else if (ExceedsPrecision(leading, interval))
+      text.report = MAKE_INVALID_LEADING_PRECISION();
+  }
+  KeepWhole(text, format);
   return text;
 }
 

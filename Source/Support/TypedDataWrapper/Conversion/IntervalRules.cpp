@@ -14,12 +14,12 @@ constexpr std::uint64_t GetSize(IntervalField field) {
   return kSizes[static_cast<int>(field)];
 }
 
+}  // namespace
+
 bool ExceedsPrecision(std::uint32_t leadingField, const IntervalFormat& format) {
   return static_cast<std::uint32_t>(NumberConverter::GetNumberOfDigits(leadingField)) >
          format.leadingPrecision;
 }
-
-}  // namespace
 
 Report ConvertInterval(const IntervalFields& value, const IntervalFormat& from, const IntervalFormat& to,
                        IntervalFields& out) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <concepts>
 #include <cstdint>
+#include <span>
 
 #include "Support/TypedDataWrapper/Conversion/Report.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
@@ -32,6 +33,9 @@ struct IntervalFormat {
   constexpr IntervalField GetLeading() const { return kFields[type][0]; }
   constexpr IntervalField GetTrailing() const { return kFields[type][1]; }  // a fraction follows SECOND
   constexpr IntervalField GetLast() const { return HasSeconds() ? IntervalField::Fraction : GetTrailing(); }
+  constexpr std::size_t GetFieldCount() const {  // with the fraction
+    return static_cast<std::size_t>(GetLast()) - static_cast<std::size_t>(GetLeading()) + 1;
+  }
   constexpr bool HasSingleField() const { return GetLeading() == GetTrailing(); }
   constexpr bool HasSeconds() const { return GetTrailing() == IntervalField::Second; }
   constexpr bool HasValidFraction(const IntervalFields& value) const {  // below a second
@@ -61,6 +65,18 @@ struct IntervalFormat {
 constexpr IntervalField GetNextField(IntervalField field) {
   return static_cast<IntervalField>(static_cast<int>(field) + 1);
 }
+
+// Whether the fields from `first` to `last` can be those of an interval: only the first may be 60 or more.
+constexpr bool AreFieldsValid(const IntervalFields& value, IntervalField first, IntervalField last) {
+  using enum IntervalField;
+  constexpr IntervalField kAll[] = {Single, Year, Month, Day, Hour, Minute, Second, Fraction};
+  const auto begin = static_cast<std::size_t>(first);
+  const std::span fields = std::span(kAll).subspan(begin, static_cast<std::size_t>(last) - begin + 1);
+  return AreIntervalFieldsValid(fields, &value.values[begin]);
+}
+
+// Whether the leading field has more digits than it may have; 0 has one.
+bool ExceedsPrecision(std::uint32_t leadingField, const IntervalFormat& format);
 
 // Both are of the same class: years and months, or days to seconds. The length of time stays the same, but
 // for what is smaller than the last field. An overflow of the leading precision is reported and stored.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <concepts>
+#include <cstring>
 #include <tuple>
 #include <type_traits>
 
@@ -38,5 +40,17 @@ requires(kType <= TDW_C_GUID) struct PlainValueOf<kType> {
 // of these, so that types with the same values share one.
 template <TDWType kType>
 using PlainValue = typename PlainValueOf<kType>::Type;
+
+// Reads a value from any address.
+template <class T>
+T LoadAs(const void* source) {
+  T value;
+  std::memcpy(static_cast<void*>(&value), source, sizeof(value));
+  return value;
+}
+
+// Those that lie in a buffer of any length.
+template <class T>
+concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
 
 }  // namespace Kovra::Support

@@ -2,32 +2,50 @@
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlConverter.h"
+#include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlMatrix.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCConverter.h"
 #include "Support/TypedDataWrapper/TypeConversionInfo.h"
 
 namespace Kovra::Support {
 namespace {
 
-constexpr auto kSqlTypes = []<int... kType>(std::integer_sequence<int, kType...>) {
-  return std::array{&GetSqlToCCreators<static_cast<TDWType>(TDW_SQL_CHAR + kType)>...};
-}
-(std::make_integer_sequence<int, TDW_SQL_GUID - TDW_SQL_CHAR + 1>());
+bool IsCType(TDWType type) { return type >= TDW_C_CHAR && type <= TDW_C_GUID; }
+bool IsSqlType(TDWType type) { return type >= TDW_SQL_CHAR && type <= TDW_SQL_GUID; }
 
-SqlToCCreator FindCreator(TDWType sqlType, TDWType cType) {
-  if (sqlType < TDW_SQL_CHAR || sqlType > TDW_SQL_GUID || cType < TDW_C_CHAR || cType > TDW_C_GUID)
-    return {};
-  return kSqlTypes[sqlType - TDW_SQL_CHAR]()[cType];
+SqlToCCreator FindSqlToCCreator(TDWType sqlType, TDWType cType) {
+  static constexpr auto kSqlTypes = []<int... kType>(std::integer_sequence<int, kType...>) {
+    return std::array{&GetSqlToCCreators<static_cast<TDWType>(TDW_SQL_CHAR + kType)>...};
+  }
+  (std::make_integer_sequence<int, TDW_SQL_GUID - TDW_SQL_CHAR + 1>());
+  return IsSqlType(sqlType) && IsCType(cType) ? kSqlTypes[sqlType - TDW_SQL_CHAR]()[cType] : SqlToCCreator();
 }
 
-// SQL_C_DEFAULT becomes the type that it stands for, as if the application had named it. An interval keeps the
-// digits that the column's fractions have.
-SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& source, const SqlCTypeMetadata& given) {
+// Null for the types that are only names.
+template <TDWType kCType>
+constexpr auto FindCToSqlCreators() -> const CToSqlCreators& (*)() {
+  if constexpr (GetSqlTypesOf(kCType) != 0) return &GetCToSqlCreators<kCType>;
+  return nullptr;
+}
+
+CToSqlCreator FindCToSqlCreator(TDWType cType, TDWType sqlType) {
+  static constexpr auto kCTypes = []<int... kType>(std::integer_sequence<int, kType...>) {
+    return std::array{FindCToSqlCreators<static_cast<TDWType>(kType)>()...};
+  }
+  (std::make_integer_sequence<int, TDW_C_GUID + 1>());
+  if (!IsCType(cType) || !IsSqlType(sqlType) || kCTypes[cType] == nullptr) return nullptr;
+  return kCTypes[cType]()[sqlType - TDW_SQL_CHAR];
+}
+
+// SQL_C_DEFAULT becomes the type that it stands for, as if the application had named it. An interval keeps
+// the digits that the fractions of the SQL type have.
+SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& given) {
   if (given.GetTDWType() != TDW_C_DEFAULT) return given;
-  const TDWType type = TypeConversionInfo::GetCDefaultType(source.GetTDWType());
-  SqlCTypeMetadata target =
+  const TDWType type = TypeConversionInfo::GetCDefaultType(sqlType.GetTDWType());
+  SqlCTypeMetadata cType =
       SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(TypeConversionInfo::GetOdbcType(type));
-  if (source.IsIntervalType()) target.SetPrecision(source.GetPrecision());
-  return target;
+  if (sqlType.IsIntervalType()) cType.SetPrecision(sqlType.GetPrecision());
+  return cType;
 }
 
 }  // namespace
@@ -35,9 +53,18 @@ SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& source, const SqlCTyp
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewSqlToCConverter(
     const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
   if (auto converter = CreateNewCustomSqlToCConverter(source, target)) return converter;
-  const SqlCTypeMetadata resolved = ResolveDefaultType(source, target);
-  if (const auto create = FindCreator(source.GetTDWType(), resolved.GetTDWType()).create)
-    return create(source, resolved);
+  const SqlCTypeMetadata type = ResolveDefaultType(source, target);
+  if (const auto create = FindSqlToCCreator(source.GetTDWType(), type.GetTDWType()).create)
+    return create(source, type);
+  ThrowUnsupportedConversionException(source, target);
+}
+
+OwningPtr<ICToSqlConverter> SqlConverterFactory::CreateNewCToSqlConverter(
+    const SqlCTypeMetadata& source, const SqlTypeMetadata& target) const {
+  if (auto converter = CreateNewCustomCToSqlConverter(source, target)) return converter;
+  const SqlCTypeMetadata type = ResolveDefaultType(target, source);
+  if (const auto create = FindCToSqlCreator(type.GetTDWType(), target.GetTDWType()))
+    return create(type, target);
   ThrowUnsupportedConversionException(source, target);
 }
 
@@ -45,16 +72,21 @@ OwningPtr<ISqlToCBulkConverter> SqlConverterFactory::CreateNewSqlToCBulkConverte
     const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
   if (CreateNewCustomSqlToCConverter(source, target)) return nullptr;
   const SqlCTypeMetadata resolved = ResolveDefaultType(source, target);
-  const auto create = FindCreator(source.GetTDWType(), resolved.GetTDWType()).createBulk;
+  const auto create = FindSqlToCCreator(source.GetTDWType(), resolved.GetTDWType()).createBulk;
   return create ? create(source, resolved) : nullptr;
 }
 
 bool SqlConverterFactory::CanConvert(TDWType source, TDWType target) {
-  return FindCreator(source, target).create != nullptr;
+  return FindSqlToCCreator(source, target).create != nullptr || FindCToSqlCreator(source, target) != nullptr;
 }
 
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewCustomSqlToCConverter(
     const SqlTypeMetadata&, const SqlCTypeMetadata&) const {
+  return nullptr;
+}
+
+OwningPtr<ICToSqlConverter> SqlConverterFactory::CreateNewCustomCToSqlConverter(
+    const SqlCTypeMetadata&, const SqlTypeMetadata&) const {
   return nullptr;
 }
 

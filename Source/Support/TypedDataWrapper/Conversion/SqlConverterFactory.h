@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "Support/TypedDataWrapper/Conversion/ICToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
 
@@ -14,9 +15,9 @@ class SqlTypeMetadata;
 class TypeConversionInfo;
 class TypeMetadata;
 
-// Makes the converter for a column and the C type that it is bound to. The facts are constants, so that a
-// factory costs nothing; every connection has its own, and a product may derive one to replace converters.
-// Any number of threads may ask at once. The converters don't refer to it.
+// Makes the converter for a column or a parameter and the C type that it is bound to. The facts are
+// constants, so that a factory costs nothing; every connection has its own, and a product may derive one to
+// replace converters. Any number of threads may ask at once. The converters don't refer to it.
 class SqlConverterFactory {
  public:
   virtual ~SqlConverterFactory() = default;
@@ -29,6 +30,10 @@ class SqlConverterFactory {
   // its converter knows single values only.
   std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(const SqlTypeMetadata& source,
                                                                      const SqlCTypeMetadata& target) const;
+
+  // The same for the values of a parameter.
+  std::unique_ptr<ICToSqlConverter> CreateNewCToSqlConverter(const SqlCTypeMetadata& source,
+                                                             const SqlTypeMetadata& target) const;
 
   // Whether a converter exists between two types, in this direction.
   static bool CanConvert(TDWType source, TDWType target);
@@ -44,6 +49,8 @@ class SqlConverterFactory {
   // A product's own converter for these types; null leaves the pair to this class.
   virtual std::unique_ptr<ISqlToCConverter> CreateNewCustomSqlToCConverter(
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
+  virtual std::unique_ptr<ICToSqlConverter> CreateNewCustomCToSqlConverter(
+      const SqlCTypeMetadata& source, const SqlTypeMetadata& target) const;
 
  private:
   [[noreturn]] void ThrowUnsupportedConversionException(const TypeMetadata& source,

@@ -8,19 +8,18 @@
 
 namespace Kovra::Support {
 
-// How the buffer of a SqlData holds a plain value. `size` is that of text and bytes; other values have their
-// own.
+// How the buffer of a SqlData holds a plain value. `size` is that of text and bytes, which SqlStore.h stores;
+// other values have their own.
 template <class Value>
 struct SqlEdge {
-  static Value Load(const void* source, std::size_t, const Format&) {
-    Value value;
-    std::memcpy(static_cast<void*>(&value), source, sizeof(value));
-    return value;
+  static Value Load(const void* source, std::size_t, const Format&) { return LoadAs<Value>(source); }
+  static void Store(const Value& value, const Format&, void* target) {
+    std::memcpy(target, &value, sizeof(value));
   }
 };
 
-template <class Value>
-requires(std::same_as<Value, Text> || std::same_as<Value, Bytes>) struct SqlEdge<Value> {
+template <DataValue Value>
+struct SqlEdge<Value> {
   static Value Load(const void* source, std::size_t size, const Format&) { return {source, size}; }
 };
 
@@ -28,6 +27,7 @@ requires(std::same_as<Value, Text> || std::same_as<Value, Bytes>) struct SqlEdge
 template <>
 struct SqlEdge<IntervalFields> {
   static IntervalFields Load(const void* source, std::size_t, const Format& format);
+  static void Store(const IntervalFields& value, const Format& format, void* target);
 };
 
 }  // namespace Kovra::Support

@@ -13,7 +13,7 @@ OwningPtr<Interface> CreateConverter(const SqlTypeMetadata& source, const SqlCTy
 }
 
 template <TDWType kSqlType, TDWType kCType>
-constexpr SqlToCCreator FindSqlToCCreator() {
+constexpr SqlToCCreator MakeSqlToCCreator() {
   if constexpr ((GetCTypesOf(kSqlType) >> kCType & 1) != 0) {
     using Functor = SqlToCFunctor<kSqlType, kCType>;
     return {&CreateConverter<ISqlToCConverter, SqlToCConverter<Functor>>,
@@ -26,7 +26,7 @@ constexpr SqlToCCreator FindSqlToCCreator() {
 template <TDWType kSqlType>
 const SqlToCCreators& GetSqlToCCreators() {
   static constexpr SqlToCCreators kCreators = []<int... kCType>(std::integer_sequence<int, kCType...>) {
-    return SqlToCCreators{FindSqlToCCreator<kSqlType, static_cast<TDWType>(kCType)>()...};
+    return SqlToCCreators{MakeSqlToCCreator<kSqlType, static_cast<TDWType>(kCType)>()...};
   }
   (std::make_integer_sequence<int, TDW_C_GUID + 1>());
   return kCreators;

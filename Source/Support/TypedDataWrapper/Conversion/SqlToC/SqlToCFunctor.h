@@ -24,9 +24,6 @@
 // without a terminator. Functors for which `size` matters have kHasSize set.
 namespace Kovra::Support {
 
-template <class T>
-concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
-
 // Between plain values of the kinds Source and Target.
 template <class Source, class Target>
 class ValueFunctor {

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+
+#include "Support/OwningPtr.h"
+#include "Support/TypedDataWrapper/Conversion/Format.h"
+#include "Support/TypedDataWrapper/Conversion/ICToSqlConverter.h"
+#include "Support/TypedDataWrapper/SqlCData.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+
+namespace Kovra::Support {
+
+// Converts value by value: the functor does the work, this adds NULL and the holders.
+template <class Functor>
+class CToSqlConverter final : public ICToSqlConverter {
+ public:
+  CToSqlConverter(const SqlCTypeMetadata& source, const SqlTypeMetadata& target)
+      : m_functor(source, target, Direction::CToSql) {}
+
+  const ConversionResult* Convert(const SqlCData& source, SqlData& target) override {
+    target.SetNull(source.IsNull());
+    if (source.IsNull()) return nullptr;
+    const Report report = m_functor(source.GetValue(), source.GetLength(), target);
+    target.SetConvertedLength(target.GetLength());
+    return report.IsGood() ? nullptr : ConversionResult::Get(report);
+  }
+
+ private:
+  Functor m_functor;
+};
+
+// For one C type, what makes the converter to each SQL type from TDW_SQL_CHAR on; null where there is none.
+// Each family of types instantiates it in a source file of its own.
+using CToSqlCreator = OwningPtr<ICToSqlConverter> (*)(const SqlCTypeMetadata&, const SqlTypeMetadata&);
+using CToSqlCreators = std::array<CToSqlCreator, TDW_SQL_GUID - TDW_SQL_CHAR + 1>;
+
+template <TDWType kCType>
+const CToSqlCreators& GetCToSqlCreators();
+
+}  // namespace Kovra::Support

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "Support/TypedDataWrapper/TDWType.h"
+
+// Which SQL types the values of a C type can become.
+namespace Kovra::Support {
+
+namespace CToSqlMatrix {
+
+// One bit for each SQL type, from TDW_SQL_CHAR on.
+template <class... Types>
+constexpr std::uint64_t MakeSet(Types... types) {
+  return ((std::uint64_t{1} << (types - TDW_SQL_CHAR)) | ...);
+}
+constexpr std::uint64_t MakeRange(TDWType first, TDWType last) {
+  return (MakeSet(last) << 1) - MakeSet(first);
+}
+
+inline constexpr std::uint64_t kAll = MakeRange(TDW_SQL_CHAR, TDW_SQL_GUID);
+inline constexpr std::uint64_t kText = MakeRange(TDW_SQL_CHAR, TDW_SQL_WLONGVARCHAR);
+inline constexpr std::uint64_t kExact = MakeRange(TDW_SQL_NUMERIC, TDW_SQL_UBIGINT);
+inline constexpr std::uint64_t kYearMonth =
+    MakeSet(TDW_SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_MONTH, TDW_SQL_INTERVAL_YEAR_TO_MONTH);
+inline constexpr std::uint64_t kDayTime =
+    MakeRange(TDW_SQL_INTERVAL_DAY, TDW_SQL_INTERVAL_YEAR_TO_MONTH) & ~kYearMonth;
+inline constexpr std::uint64_t kSingleFields =
+    MakeSet(TDW_SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_MONTH, TDW_SQL_INTERVAL_DAY, TDW_SQL_INTERVAL_HOUR,
+            TDW_SQL_INTERVAL_MINUTE, TDW_SQL_INTERVAL_SECOND);
+
+}  // namespace CToSqlMatrix
+
+constexpr std::uint64_t GetSqlTypesOf(TDWType cType) {
+  using namespace CToSqlMatrix;
+  switch (cType) {
+    case TDW_C_CHAR:
+    case TDW_C_WCHAR:
+    case TDW_C_BINARY:
+      return kAll;
+    case TDW_C_BIT:
+    case TDW_C_NUMERIC:
+    case TDW_C_STINYINT:
+    case TDW_C_UTINYINT:
+    case TDW_C_SBIGINT:
+    case TDW_C_UBIGINT:
+    case TDW_C_SSHORT:
+    case TDW_C_USHORT:
+    case TDW_C_SLONG:
+    case TDW_C_ULONG:
+    case TDW_C_FLOAT:
+    case TDW_C_DOUBLE:
+      return kText | kExact | kSingleFields |
+             MakeSet(TDW_SQL_BIT, TDW_SQL_REAL, TDW_SQL_FLOAT, TDW_SQL_DOUBLE);
+    case TDW_C_TYPE_DATE:
+      return kText | MakeSet(TDW_SQL_TYPE_DATE, TDW_SQL_TYPE_TIMESTAMP);
+    case TDW_C_TYPE_TIME:
+      return kText | MakeSet(TDW_SQL_TYPE_TIME, TDW_SQL_TYPE_TIMESTAMP);
+    case TDW_C_TYPE_TIMESTAMP:
+      return kText | MakeSet(TDW_SQL_TYPE_DATE, TDW_SQL_TYPE_TIME, TDW_SQL_TYPE_TIMESTAMP);
+    case TDW_C_INTERVAL_YEAR:
+    case TDW_C_INTERVAL_MONTH:
+      return kText | kExact | kYearMonth;
+    case TDW_C_INTERVAL_YEAR_TO_MONTH:
+      return kText | kYearMonth;
+    case TDW_C_INTERVAL_DAY:
+    case TDW_C_INTERVAL_HOUR:
+    case TDW_C_INTERVAL_MINUTE:
+    case TDW_C_INTERVAL_SECOND:
+      return kText | kExact | kDayTime;
+    case TDW_C_INTERVAL_DAY_TO_HOUR:
+    case TDW_C_INTERVAL_DAY_TO_MINUTE:
+    case TDW_C_INTERVAL_DAY_TO_SECOND:
+    case TDW_C_INTERVAL_HOUR_TO_MINUTE:
+    case TDW_C_INTERVAL_HOUR_TO_SECOND:
+    case TDW_C_INTERVAL_MINUTE_TO_SECOND:
+      return kText | kDayTime;
+    case TDW_C_GUID:
+      return kText | MakeSet(TDW_SQL_GUID);
+    default:
+      return 0;
+  }
+}
+
+static_assert([] {
+  int pairs = 0;
+  for (int type = TDW_C_CHAR; type <= TDW_C_GUID; ++type)
+    pairs += std::popcount(GetSqlTypesOf(static_cast<TDWType>(type)));
+  return pairs == 711;
+}());
+
+}  // namespace Kovra::Support

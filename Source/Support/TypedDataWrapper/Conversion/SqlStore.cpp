@@ -1,0 +1,83 @@
+#include "Support/TypedDataWrapper/Conversion/SqlStore.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/TypedDataWrapper/Conversion/Convert.h"
+#include "Support/TypedDataWrapper/Conversion/HexParser.h"
+
+namespace Kovra::Support {
+namespace {
+
+// Continuing bytes and second halves of a pair belong to the character before them.
+std::size_t CountCharacters(const void* text, std::size_t size, EncodingType encoding) {
+  const auto* const bytes = static_cast<const std::uint8_t*>(text);
+  switch (encoding) {
+    case EncodingType::Utf8:
+      return static_cast<std::size_t>(
+          std::count_if(bytes, bytes + size, [](auto b) { return (b & 0xC0) != 0x80; }));
+    case EncodingType::Utf16LE:
+    case EncodingType::Utf16BE: {
+      std::size_t count = 0;
+      for (std::size_t i = encoding == EncodingType::Utf16LE; i < size; i += 2)
+        count += (bytes[i] & 0xFC) != 0xDC;
+      return count;
+    }
+    default:  // other encodings may be as wide as their widest character
+      return (size + EncodingTraits::GetMaxBytesPerCodePoint(encoding) - 1) /
+             EncodingTraits::GetMaxBytesPerCodePoint(encoding);
+  }
+}
+
+// Whether the declared length of a parameter allows the text or the bytes.
+bool HasAllowedLength(const SqlData& value, const Format& format) {
+  const std::size_t size = value.GetLength();
+  const std::size_t most = format.mostLength;
+  return most == 0 || size / EncodingTraits::GetCodeUnitSize(format.targetEncoding) <= most ||
+         CountCharacters(value.GetBuffer(), size, format.targetEncoding) <= most;
+}
+
+Report Refuse(Report report, SqlData& target) {
+  target.SetLength(0);
+  return report;
+}
+
+}  // namespace
+
+Report StoreText(const FormattedText& text, const Format& format, SqlData& target) {
+  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(format.targetEncoding);
+  const std::size_t limit = format.mostLength == 0 ? text.GetLength() : format.mostLength;
+  target.SetLength(std::min(text.GetLength(), limit) * unitSize);
+  Report report;
+  const std::size_t count = text.Fit(target.GetLength() / unitSize, unitSize > 1, report);
+  text.Write(count, format.targetEncoding, static_cast<std::byte*>(target.GetBuffer()));
+  target.SetLength(count * unitSize);
+  return report;
+}
+
+Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
+                 SqlData& target) {
+  target.SetLength(writer.GetMaxLength(size));
+  writer.Start(data, size);
+  const DataWriter::Piece piece =
+      writer.Write({target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+  target.SetLength(piece.length);
+  if (!HasAllowedLength(target, format)) return Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target);
+  return piece.hasMore ? MAKE_STRING_RIGHT_TRUNCATION() : Report();
+}
+
+Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
+  const SingleByteText text(value, format.sourceEncoding);
+  if (!text.IsValid()) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
+  target.SetLength(text.Get().size() / 2);
+  const std::string_view digits = text.Get().substr(0, target.GetLength() * 2 + 1);
+  auto* const bytes = static_cast<std::byte*>(target.GetBuffer());
+  const std::byte* const end = HexParser(format.direction == Direction::CToSql).Parse(digits, bytes);
+  if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
+  target.SetLength(static_cast<std::size_t>(end - bytes));
+  if (!HasAllowedLength(target, format)) return Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target);
+  return digits.size() == text.Get().size() ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+}
+
+}  // namespace Kovra::Support

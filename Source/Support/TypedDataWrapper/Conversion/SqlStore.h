@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
+#include "Support/TypedDataWrapper/Conversion/FormattedText.h"
+#include "Support/TypedDataWrapper/Conversion/PlainValues.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+
+// Stores text and bytes in the holder of a SQL value, which grows to fit them. All answer what there is to
+// tell; a refused value leaves an empty holder. A holder that keeps less room than it is asked for gets what
+// fits.
+namespace Kovra::Support {
+
+// The text of any other value.
+Report StoreText(const FormattedText& text, const Format& format, SqlData& target);
+
+// Text or bytes that come from text or bytes.
+Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
+                 SqlData& target);
+
+// Bytes that are written as pairs of hexadecimal digits.
+Report StoreHexText(const Text& text, const Format& format, SqlData& target);
+
+}  // namespace Kovra::Support

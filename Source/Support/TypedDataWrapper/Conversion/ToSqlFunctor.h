@@ -1,0 +1,62 @@
+#pragma once
+
+#include <concepts>
+#include <type_traits>
+
+#include "Support/TypedDataWrapper/Conversion/BinaryImage.h"
+#include "Support/TypedDataWrapper/Conversion/Convert.h"
+#include "Support/TypedDataWrapper/Conversion/SqlEdge.h"
+#include "Support/TypedDataWrapper/Conversion/SqlStore.h"
+
+// Functors that make SQL values: of the application's, or of other SQL values. They know neither NULL nor
+// listeners.
+//
+//   Report operator()(const void* source, std::size_t size, SqlData& target);
+namespace Kovra::Support {
+
+// Between plain values of the kinds Source and Target. Edge is CEdge or SqlEdge, whichever holds the source.
+template <template <class> class Edge, class Source, class Target>
+class ToSqlFunctor {
+ public:
+  ToSqlFunctor(const TypeMetadata& source, const TypeMetadata& target, Direction direction)
+      : m_format(source, target, direction) {}
+
+  Report operator()(const void* source, std::size_t size, SqlData& target) const {
+    const Source value = Edge<Source>::Load(source, size, m_format);
+    if constexpr (std::same_as<Target, Text>) {
+      return m_format.Judge(StoreText(FormatValue(value, m_format), m_format, target));
+    } else if constexpr (std::same_as<Target, Bytes>) {
+      return StoreHexText(value, m_format, target);
+    } else {
+      Target out{};
+      const Report report = Convert(value, m_format, out);
+      if (report.stored) SqlEdge<Target>::Store(out, m_format, target.GetBuffer());
+      return m_format.Judge(report);
+    }
+  }
+
+ private:
+  Format m_format;
+};
+
+// Text to text, bytes to bytes or to text.
+class DataToSqlFunctor {
+ public:
+  DataToSqlFunctor(const TypeMetadata& source, const TypeMetadata& target, Direction direction)
+      : m_format(source, target, direction), m_writer(source, target) {}
+
+  Report operator()(const void* source, std::size_t size, SqlData& target) {
+    return StoreData(m_writer, source, size, m_format, target);
+  }
+
+ private:
+  Format m_format;
+  DataWriter m_writer;
+};
+
+template <template <class> class Edge, class Source, class Target>
+using ToSqlFunctorOf = std::conditional_t<(std::same_as<Source, Text> && std::same_as<Target, Text>) ||
+                                              (std::same_as<Source, Bytes> && DataValue<Target>),
+                                          DataToSqlFunctor, ToSqlFunctor<Edge, Source, Target>>;
+
+}  // namespace Kovra::Support

@@ -1,0 +1,72 @@
+#include "Store.h"
+
+#include <cstdio>
+#include <memory>
+
+#include "Fetch.h"
+#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/SqlCData.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::Support {
+namespace {
+
+// Fetching has its own tests; here it only tells values apart.
+std::string FetchAs(std::int16_t cType, const SqlData& value) {
+  const SqlCTypeMetadataFactory cTypes;
+  SqlCData target(cTypes, cType);
+  char buffer[400];
+  target.SetDataPointer(buffer);
+  target.GetMetadata().SetOctetLength(sizeof buffer);
+  SqlConverterFactory()
+      .CreateNewSqlToCConverter(value.GetMetadata(), target.GetMetadata())
+      ->Convert(value, target);
+  return {buffer, target.GetConvertedLength()};
+}
+
+}  // namespace
+
+std::string Show(const SqlData& value) {
+  const SqlTypeMetadata& type = value.GetMetadata();
+  if (value.IsNull()) return "NULL";
+  if (type.IsCharacterData())
+    return WideStringConverter::ConvertToWString(
+               value.GetBuffer(), static_cast<std::int64_t>(value.GetLength()), type.GetEncoding())
+        .GetAsUtf8();
+  return FetchAs(SQL_C_CHAR, value);
+}
+
+std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
+                  const StoreOptions& options) {
+  const SqlCTypeMetadataFactory cTypes;
+  SqlCData source(cTypes, cType);
+  SqlCTypeMetadata& from = source.GetMetadata();
+  if (options.cPrecision >= 0) from.SetPrecision(static_cast<std::int16_t>(options.cPrecision));
+  if (options.cScale >= 0) from.SetScale(static_cast<std::int16_t>(options.cScale));
+  if (options.cLeadingPrecision >= 0) from.SetLength(static_cast<std::size_t>(options.cLeadingPrecision));
+  std::string value(bytes);
+  if (cType == SQL_C_WCHAR) {
+    from.SetEncoding(options.wide);
+    value = WideStringConverter::ConvertFromWString(kovra_wstring(value).GetView(), options.wide);
+  }
+  value.insert(0, " ");  // at an odd address
+  source.SetDataPointer(value.data() + 1);
+  source.SetLength(value.size() - 1);
+
+  const auto to = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType, options.isUnsigned);
+  if (to->IsCharacterData()) to->SetEncoding(options.encoding);
+  if (to->IsCharacterOrBinaryType()) to->SetLengthOrIntervalPrecision(0);  // any number
+  if (options.length >= 0) to->SetLengthOrIntervalPrecision(static_cast<std::size_t>(options.length));
+  if (options.precision >= 0) to->SetPrecision(static_cast<std::int16_t>(options.precision));
+  if (options.scale >= 0) to->SetScale(static_cast<std::int16_t>(options.scale));
+  const auto target = SqlDataFactory().CreateNewSqlData(*to);
+
+  StateListener listener;
+  const auto converter = SqlConverterFactory().CreateNewCToSqlConverter(from, *to);
+  const ConversionResult* const result = converter->Convert(source, *target);
+  if (result != nullptr && result->PostToDiagnostics(listener, 1, 1, false)) return listener.state;
+  return Show(*target) + (result != nullptr ? " " + listener.state : "");
+}
+
+}  // namespace Kovra::Support

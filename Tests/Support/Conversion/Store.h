@@ -1,0 +1,47 @@
+#pragma once
+
+#include <sqlext.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "Support/EncodingType.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+
+namespace Kovra::Support {
+
+// What a parameter and the buffer bound to it may have besides a type; -1 is the type's own.
+struct StoreOptions {
+  int length = -1;  // of text, bytes, or the leading field of an interval
+  int precision = -1;
+  int scale = -1;
+  int cPrecision = -1;
+  int cScale = -1;
+  int cLeadingPrecision = -1;
+  bool isUnsigned = false;
+  EncodingType encoding = EncodingType::Utf8;  // of the SQL type
+  EncodingType wide = EncodingType::Utf16LE;   // of SQL_C_WCHAR
+};
+
+// What the holder of a SQL value has, as text.
+std::string Show(const SqlData& value);
+
+// Stores the application's bytes as a parameter and shows what the data source gets: "123.4", "12 01S07" with
+// a warning, "22003" with an error.
+std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
+                  const StoreOptions& options);
+
+// Text is given as UTF-8, whatever the C type.
+template <class T>
+std::string Store(std::int16_t cType, const T& value, std::int16_t sqlType,
+                  const StoreOptions& options = {}) {
+  if constexpr (std::is_convertible_v<T, std::string_view>)
+    return Store(cType, std::string_view(value), sqlType, options);
+  else
+    return Store(cType, std::string_view(reinterpret_cast<const char*>(&value), sizeof(value)), sqlType,
+                 options);
+}
+
+}  // namespace Kovra::Support
