@@ -58,6 +58,7 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   if (m_settings.saslPluginDir.empty()) m_settings.saslPluginDir = saslPluginPath;
   Log("Using Authentication Type: %s", GetAuthenticationTypeName(m_settings.authenticationType));
   Log("SASL Plugin Dir: %s", m_settings.saslPluginDir.c_str());
+  if (m_settings.enableSimulatedTransactions) Log("Enabling simulated transactions");
 
   auto client = std::make_unique<HalvoClient>(*m_log, m_settings);
   SetServerProperties(*this, m_settings, *client);
