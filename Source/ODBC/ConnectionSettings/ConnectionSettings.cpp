@@ -4,8 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "ODBC/ConnectionSettings/ConnectionString.h"
-#include "ODBC/ConnectionSettings/ODBCIniReader.h"
+#include "DSI/Client/ConnectionString.h"
+#include "DSI/Client/ODBCIniReader.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
@@ -71,7 +71,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
 ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                                        const kovra_wstring& connectionString)
     : ConnectionSettings(connection, semantics) {
-  m_isDriverConnection = ParseConnectionString(connectionString, m_settings, m_outputTexts);
+  m_isDriverConnection = DSI::ParseConnectionString(connectionString, m_settings, m_outputTexts);
   LogSettings("ConnString", m_settings);
   if (m_isDriverConnection) return;
   const auto dataSource = m_settings.find(u"DSN");
@@ -81,7 +81,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
 
 void ConnectionSettings::LoadDataSourceSettings(const kovra_wstring& dataSource) {
   DSIConnSettingRequestMap entries(m_settings.key_comp());
-  ODBCIniReader::ReadSection(dataSource, entries);
+  DSI::ODBCIniReader::ReadSection(dataSource, entries);
   for (auto& [key, value] : entries) {
     if (m_connection->IsSensitiveSettingKey(key))
       m_semantics->RestoreCredential(*m_connection, key, value, entries);
@@ -92,7 +92,7 @@ void ConnectionSettings::LoadDataSourceSettings(const kovra_wstring& dataSource)
 
 void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& value) {
   m_settings.insert_or_assign(key, value);
-  m_outputTexts.insert_or_assign(key, Variant(QuoteConnectionStringValue(value.GetWStringValue())));
+  m_outputTexts.insert_or_assign(key, Variant(DSI::QuoteConnectionStringValue(value.GetWStringValue())));
 }
 
 void ConnectionSettings::LogSettings(const char* origin, const DSIConnSettingRequestMap& settings) const {
@@ -156,7 +156,7 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
 
 bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionString) {
   DSIConnSettingRequestMap values(m_settings.key_comp()), texts(m_settings.key_comp());
-  ParseConnectionString(connectionString, values, texts);
+  DSI::ParseConnectionString(connectionString, values, texts);
   LogSettings("Additional", values);
   const bool hasRequired = std::ranges::all_of(
       m_requiredSettings, [&](const auto& required) { return values.contains(required.first); });
@@ -205,12 +205,13 @@ kovra_wstring ConnectionSettings::GetMissingCredentialsText() const {
 kovra_wstring ConnectionSettings::GetResultConnectionString() const {
   DSIConnSettingRequestMap texts = m_outputTexts;
   m_connection->AdjustOutputSettings(texts);
-  return BuildConnectionString(texts, m_isDriverConnection);
+  return DSI::BuildConnectionString(texts, m_isDriverConnection);
 }
 
 kovra_wstring ConnectionSettings::GetBrowseResult() const {
   if (AreRequiredSettingsSatisfied()) return GetResultConnectionString();
-  return BuildBrowseConnectResult(m_requiredSettings) + BuildBrowseConnectResult(m_optionalSettings);
+  return DSI::BuildBrowseConnectResult(m_requiredSettings) +
+         DSI::BuildBrowseConnectResult(m_optionalSettings);
 }
 
 }  // namespace Kovra::ODBC

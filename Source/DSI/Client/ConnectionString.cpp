@@ -1,4 +1,4 @@
-#include "ODBC/ConnectionSettings/ConnectionString.h"
+#include "DSI/Client/ConnectionString.h"
 
 #include <string>
 #include <string_view>
@@ -6,7 +6,10 @@
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 
-namespace Kovra::ODBC {
+namespace Kovra::DSI {
+
+using Support::kovra_wstring;
+using Support::Variant;
 
 namespace {
 
@@ -36,7 +39,7 @@ class Reader {
   std::u16string_view m_rest;
 };
 
-[[noreturn]] void ThrowInvalid() { KOVRA_THROW(SupportException(QK_ERR_INVALID_CONN_STR)); }
+[[noreturn]] void ThrowInvalid() { KOVRA_THROW(Support::SupportException(Support::QK_ERR_INVALID_CONN_STR)); }
 
 std::u16string ReadValue(Reader& reader) {
   if (!reader.Skip(u'{')) return std::u16string(reader.ReadUntil(u';'));
@@ -51,8 +54,8 @@ std::u16string ReadValue(Reader& reader) {
 
 }  // namespace
 
-bool ParseConnectionString(const kovra_wstring& text, DSI::DSIConnSettingRequestMap& values,
-                           DSI::DSIConnSettingRequestMap& texts) {
+bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& values,
+                           DSIConnSettingRequestMap& texts) {
   if (text.IsNull()) ThrowInvalid();
   bool isDriverConnection = false, isDecided = false;
   Reader reader(text.GetView());
@@ -83,7 +86,7 @@ bool ParseConnectionString(const kovra_wstring& text, DSI::DSIConnSettingRequest
   return isDriverConnection;
 }
 
-kovra_wstring BuildConnectionString(const DSI::DSIConnSettingRequestMap& texts, bool isDriverConnection) {
+kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& texts, bool isDriverConnection) {
   const auto write = [](const auto& entry) {
     return entry.first + u"=" + entry.second.GetWStringValue() + u";";
   };
@@ -103,10 +106,10 @@ kovra_wstring QuoteConnectionStringValue(const kovra_wstring& value) {
   return u"{" + inside.Replace(u"}", u"}}") + u"}";
 }
 
-kovra_wstring BuildBrowseConnectResult(const DSI::DSIConnSettingResponseMap& settings) {
+kovra_wstring BuildBrowseConnectResult(const DSIConnSettingResponseMap& settings) {
   kovra_wstring result = u"";
   for (const auto& [key, setting] : settings) {
-    if (setting.kind == DSI::DSIConnSetting::Kind::Optional) result += u"*";
+    if (setting.kind == DSIConnSetting::Kind::Optional) result += u"*";
     result += key;
     if (!setting.label.IsEmpty()) result += u":" + setting.label;
     kovra_wstring values = u"";
@@ -117,4 +120,4 @@ kovra_wstring BuildBrowseConnectResult(const DSI::DSIConnSettingResponseMap& set
   return result;
 }
 
-}  // namespace Kovra::ODBC
+}  // namespace Kovra::DSI

@@ -1,4 +1,4 @@
-#include "ODBC/ConnectionSettings/ConnectionString.h"
+#include "DSI/Client/ConnectionString.h"
 
 #include <gtest/gtest.h>
 #include <unicode/locid.h>
@@ -7,11 +7,11 @@
 
 #include "Support/Exceptions/SupportExceptions.h"
 
-namespace Kovra::ODBC {
+namespace Kovra::DSI {
 namespace {
 
-using DSI::DSIConnSetting;
-using DSI::DSIConnSettingRequestMap;
+using Support::kovra_wstring;
+using Support::Variant;
 
 // What a string is read as: "KEY=<value>" for each key, and what the string is written as from that.
 struct Parsed {
@@ -58,10 +58,10 @@ TEST(ConnectionString, IsReadAsWritten) {
 }
 
 TEST(ConnectionString, IsRefusedWhenItIsNotOne) {
-  EXPECT_THROW(Parsed({}), SupportException);
+  EXPECT_THROW(Parsed({}), Support::SupportException);
   for (const char16_t* text :
        {u" ", u"=x", u"DSN=a;=x", u"DSN", u"DSN=a;UID", u"DSN={a", u"DSN={a}}", u"DSN=a;; "})
-    EXPECT_THROW(Parsed parsed(text), SupportException) << kovra_wstring(text).GetAsUtf8();
+    EXPECT_THROW(Parsed parsed(text), Support::SupportException) << kovra_wstring(text).GetAsUtf8();
 }
 
 // "driver" in capitals is "DRİVER" there.
@@ -101,4 +101,4 @@ TEST(ConnectionString, AsksForSettings) {
 }
 
 }  // namespace
-}  // namespace Kovra::ODBC
+}  // namespace Kovra::DSI

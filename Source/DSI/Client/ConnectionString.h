@@ -1,26 +1,25 @@
 #pragma once
 
 #include "DSI/DSIConnSetting.h"
-#include "ODBC/ODBCTypes.h"
 
 // The text forms of connecting.
-namespace Kovra::ODBC {
+namespace Kovra::DSI {
 
 // Reads "KEY=value;KEY={va;lue};". Each key gets its value in `values`, and in `texts` the same as it was
 // written, braces included. Keys come out in capitals, the same in every locale; the first of equal keys
 // counts. Throws HY000 for anything else.
 //
 // True when DRIVER comes before DSN: the string then says everything, and no DSN is read.
-bool ParseConnectionString(const kovra_wstring& text, DSI::DSIConnSettingRequestMap& values,
-                           DSI::DSIConnSettingRequestMap& texts);
+bool ParseConnectionString(const Support::kovra_wstring& text, DSIConnSettingRequestMap& values,
+                           DSIConnSettingRequestMap& texts);
 
 // The reverse: from such `texts`, DRIVER or DSN first.
-kovra_wstring BuildConnectionString(const DSI::DSIConnSettingRequestMap& texts, bool isDriverConnection);
+Support::kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& texts, bool isDriverConnection);
 
 // A value as it must be written, so that reading it gives the same.
-kovra_wstring QuoteConnectionStringValue(const kovra_wstring& value);
+Support::kovra_wstring QuoteConnectionStringValue(const Support::kovra_wstring& value);
 
 // How SQLBrowseConnect asks for settings: "KEY:Label=?;*OPTIONAL={A,B};".
-kovra_wstring BuildBrowseConnectResult(const DSI::DSIConnSettingResponseMap& settings);
+Support::kovra_wstring BuildBrowseConnectResult(const DSIConnSettingResponseMap& settings);
 
-}  // namespace Kovra::ODBC
+}  // namespace Kovra::DSI

@@ -1,4 +1,4 @@
-#include "ODBC/ConnectionSettings/ODBCIniReader.h"
+#include "DSI/Client/ODBCIniReader.h"
 
 #include <odbcinst.h>
 
@@ -6,7 +6,7 @@
 #include <cstring>
 #include <string>
 
-namespace Kovra::ODBC::ODBCIniReader {
+namespace Kovra::DSI::ODBCIniReader {
 
 namespace {
 
@@ -21,11 +21,11 @@ std::string Read(const std::string& section, const char* key) {
 
 }  // namespace
 
-void ReadSection(const kovra_wstring& section, DSI::DSIConnSettingRequestMap& entries) {
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries) {
   const std::string name = section.GetAsUtf8();
   const std::string keys = Read(name, nullptr);  // each with a zero byte behind it
   for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
-    entries.insert_or_assign(Utf8ToWString(key), Variant(Utf8ToWString(Read(name, key))));
+    entries.insert_or_assign(Support::Utf8ToWString(key), Support::Utf8ToWString(Read(name, key)));
 }
 
-}  // namespace Kovra::ODBC::ODBCIniReader
+}  // namespace Kovra::DSI::ODBCIniReader
