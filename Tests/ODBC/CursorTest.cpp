@@ -381,6 +381,36 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   EXPECT_EQ(get(1, SQL_C_CHAR, 8), "-1 99 24000");
 }
 
+TEST_F(CursorTest, BrokenTextStaysBroken) {
+  Table table({{SQL_VARCHAR, {"good \xFF bad"}}});
+  const auto cursor = Open(table);
+  char16_t buffer[3];
+  SQLLEN length = 0;
+  const auto get = [&] {
+    return StateOf([&] { (void)cursor->GetData(1, SQL_C_WCHAR, buffer, sizeof buffer, &length, *m_ard); });
+  };
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(get() + get(), "");
+  const std::string error = get();
+  EXPECT_NE(error, "");
+  EXPECT_EQ(get(), error);
+}
+
+TEST_F(CursorTest, ARefusedIntervalLeavesNoOldFields) {
+  Table table({{SQL_INTEGER, {BytesOf(-100)}}, {SQL_VARCHAR, {"100"}}});
+  SQL_INTERVAL_STRUCT fromNumber, fromText;
+  std::memset(&fromNumber, 0xFF, sizeof fromNumber);
+  std::memset(&fromText, 0xFF, sizeof fromText);
+  m_ard->Bind(1, SQL_C_INTERVAL_DAY, &fromNumber, 0, nullptr);
+  m_ard->Bind(2, SQL_C_INTERVAL_DAY, &fromText, 0, nullptr);
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_ERROR);
+  SQL_INTERVAL_STRUCT expected{};
+  EXPECT_EQ(BytesOf(fromText), BytesOf(expected));
+  expected.interval_type = SQL_IS_DAY;
+  expected.interval_sign = SQL_TRUE;
+  EXPECT_EQ(BytesOf(fromNumber), BytesOf(expected));
+}
+
 TEST_F(CursorTest, GetDataWorksAgainAfterARowset) {
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(5))}});
   const auto cursor = Open(table);

@@ -59,6 +59,40 @@ char* LargeInteger::ToString(char* out) const {
   return std::to_chars(first, end, piece).ptr;
 }
 
+bool LargeInteger::Add(const LargeInteger& other) {
+  bool carry = false;
+  for (std::size_t i = 0; i < kWords; ++i) {
+    const DoubleWord sum = DoubleWord{m_words[i]} + other.m_words[i] + carry;
+    m_words[i] = static_cast<std::uint64_t>(sum);
+    carry = sum >> 64;
+  }
+  return !carry;
+}
+
+void LargeInteger::Subtract(const LargeInteger& other) {
+  bool borrow = false;
+  for (std::size_t i = 0; i < kWords; ++i) {
+    const DoubleWord difference = DoubleWord{m_words[i]} - other.m_words[i] - borrow;
+    m_words[i] = static_cast<std::uint64_t>(difference);
+    borrow = difference >> 64;
+  }
+}
+
+// As on paper, from the most significant word of the factor down.
+bool LargeInteger::Multiply(const LargeInteger& factor) {
+  LargeInteger product;
+  bool fits = true;
+  for (std::size_t i = kWords; i-- > 0;) {
+    fits = fits && product.m_words.back() == 0;
+    std::copy_backward(product.m_words.begin(), product.m_words.end() - 1, product.m_words.end());
+    product.m_words[0] = 0;
+    LargeInteger row = *this;
+    fits = row.MultiplyAdd(factor.m_words[i], 0) && product.Add(row) && fits;
+  }
+  *this = product;
+  return fits;
+}
+
 bool LargeInteger::MultiplyAdd(std::uint64_t factor, std::uint64_t carry) {
   for (std::uint64_t& word : m_words) {
     if ((word | carry) == 0) continue;
@@ -95,6 +129,14 @@ Rescaled LargeInteger::ScaleByPowerOfTen(std::int32_t n) {
     n += step;
   }
   return isExact ? Rescaled::Exact : Rescaled::Truncated;
+}
+
+Rescaled LargeInteger::ScaleByPowerOfTenRounded(std::int32_t n) {
+  if (n >= 0) return ScaleByPowerOfTen(n);
+  const Rescaled result = ScaleByPowerOfTen(n + 1);
+  const std::uint64_t digit = Divide(10);
+  if (digit >= 5) (void)Add(1);
+  return digit == 0 ? result : Rescaled::Truncated;
 }
 
 std::strong_ordering operator<=>(const LargeInteger& a, const LargeInteger& b) {

@@ -50,12 +50,18 @@ class LargeInteger {
   // Writes the digits, without a terminator, and returns their end. There must be room for 135 characters.
   char* ToString(char* out) const;
 
-  // False when the result doesn't fit; the value is then without meaning.
+  // Each gives false when the result doesn't fit; the value is then without meaning.
+  [[nodiscard]] bool Add(const LargeInteger& other);
+  [[nodiscard]] bool Multiply(const LargeInteger& factor);
   [[nodiscard]] bool MultiplyAdd(std::uint64_t factor, std::uint64_t addend);
+
+  void Subtract(const LargeInteger& other);     // `other` is not the larger one
   std::uint64_t Divide(std::uint64_t divisor);  // returns the remainder
 
   // Multiplies by 10^n; a negative n drops digits. After an overflow the value is without meaning.
   Rescaled ScaleByPowerOfTen(std::int32_t n);
+  // The same, but the digits dropped round the rest, half up.
+  Rescaled ScaleByPowerOfTenRounded(std::int32_t n);
 
   friend constexpr bool operator==(const LargeInteger&, const LargeInteger&) = default;
   friend std::strong_ordering operator<=>(const LargeInteger& a, const LargeInteger& b);

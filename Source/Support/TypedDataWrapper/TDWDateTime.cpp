@@ -57,7 +57,8 @@ Problem ParseTime(std::string_view text, TDWTimestamp& out) {
   }
   if (text.size() == 8) return {};
   const std::size_t digits = text.size() - 9;
-  if (text[8] != '.' || !ReadDigits(text, 9, digits, out.fraction)) return QK_ERR_INVALID_TIMESTAMP_VALUE;
+  if (text[8] != '.' || (digits > 0 && !ReadDigits(text, 9, digits, out.fraction)))
+    return QK_ERR_INVALID_TIMESTAMP_VALUE;
   for (std::size_t i = digits; i < 9; ++i) out.fraction *= 10;
   return {};
 }

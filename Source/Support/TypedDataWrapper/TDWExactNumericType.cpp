@@ -209,8 +209,8 @@ TDWExactNumericType TDWExactNumericType::FromBinary(std::span<const std::byte, k
   std::array<std::uint8_t, LargeInteger::kBytes> magnitude;
   std::memcpy(&exponent, &bytes[0], sizeof(exponent));
   std::memcpy(magnitude.data(), &bytes[4], sizeof(magnitude));
-  TDWExactNumericType value(LargeInteger::FromBytes(magnitude), static_cast<std::int16_t>(-exponent),
-                            bytes[64] == std::byte(0xFF));
+  TDWExactNumericType value(LargeInteger::FromBytes(magnitude),
+                            static_cast<std::int16_t>(-std::int64_t{exponent}), bytes[64] == std::byte(0xFF));
   // Whatever is inconsistent doesn't come back the same. Some bytes have no meaning.
   std::array<std::byte, kBinarySize> expected = value.ToBinary();
   for (std::size_t unused : {62, 63, 66, 67}) expected[unused] = bytes[unused];
@@ -258,6 +258,40 @@ bool TDWExactNumericType::Adjust(std::int32_t precision, std::int16_t scale) {
   }
   *this = value;
   return truncated;
+}
+
+void TDWExactNumericType::Round(std::int16_t scale) {
+  LargeInteger magnitude = m_magnitude;
+  if (magnitude.ScaleByPowerOfTenRounded(scale - m_scale) == Rescaled::Overflow)
+    KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_ARITHMETIC, {"Round"}));
+  m_magnitude = magnitude;
+  m_scale = scale;
+}
+
+TDWExactNumericType operator+(const TDWExactNumericType& a, const TDWExactNumericType& b) {
+  if (a.m_scale < b.m_scale) return b + a;
+  TDWExactNumericType sum = a;
+  LargeInteger other = b.m_magnitude;
+  bool fits = other.ScaleByPowerOfTen(a.m_scale - b.m_scale) != Rescaled::Overflow;
+  if (a.m_isNegative == b.m_isNegative) {
+    fits = fits && sum.m_magnitude.Add(other);
+  } else {
+    if (sum.m_magnitude < other) {
+      std::swap(sum.m_magnitude, other);
+      sum.m_isNegative = b.m_isNegative;
+    }
+    sum.m_magnitude.Subtract(other);
+  }
+  if (!fits) KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_ARITHMETIC, {"+"}));
+  return sum;
+}
+
+TDWExactNumericType operator*(const TDWExactNumericType& a, const TDWExactNumericType& b) {
+  const std::int32_t scale = a.m_scale + b.m_scale;
+  LargeInteger product = a.m_magnitude;
+  if (!product.Multiply(b.m_magnitude) || std::abs(scale) > kMaxScale)
+    KOVRA_THROW(SupportException(QK_ERR_TDW_NUMERIC_ARITHMETIC, {"*"}));
+  return {product, static_cast<std::int16_t>(scale), a.m_isNegative != b.m_isNegative};
 }
 
 std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumericType& b) {

@@ -91,6 +91,16 @@ class TDWExactNumericType {
   // SetScale, and throws when the value then has more than `precision` digits.
   bool Adjust(std::int32_t precision, std::int16_t scale);
 
+  // Rounds to `scale` digits after the point, halves away from zero.
+  void Round(std::int16_t scale);
+
+  // These throw a SupportException when the result has more digits than fit.
+  friend TDWExactNumericType operator+(const TDWExactNumericType& a, const TDWExactNumericType& b);
+  friend TDWExactNumericType operator-(const TDWExactNumericType& a, const TDWExactNumericType& b) {
+    return a + TDWExactNumericType(b.m_magnitude, b.m_scale, !b.m_isNegative);
+  }
+  friend TDWExactNumericType operator*(const TDWExactNumericType& a, const TDWExactNumericType& b);
+
   // By value: the scale doesn't matter, nor the sign of zero.
   friend std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumericType& b);
   friend bool operator==(const TDWExactNumericType& a, const TDWExactNumericType& b) {

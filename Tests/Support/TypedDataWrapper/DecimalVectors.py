@@ -2,7 +2,7 @@
 """Computes with Python's decimal what exact numerics have to give: DecimalVectors.py > DecimalVectors.inc"""
 
 import random
-from decimal import ROUND_DOWN, Context, Decimal, setcontext
+from decimal import ROUND_DOWN, ROUND_HALF_UP, Context, Decimal, setcontext
 
 setcontext(Context(prec=2000, Emax=99999, Emin=-99999))
 random.seed(2005)
@@ -51,4 +51,8 @@ for a in numbers:
     row("text", a, "", plain(value))
     row("whole", a, "", int(value))
     row("compare", a, b, (value > other) - (value < other))
+    row("add", a, b, plain(value + other))
+    row("subtract", a, b, plain(value - other))
+    row("multiply", a, b, plain(value * other))
+    row("round", a, scale, plain(value.quantize(unit, ROUND_HALF_UP)))
     row("cut", a, scale, "overflow" if scale < 0 and int(cut) != int(value) else plain(cut))

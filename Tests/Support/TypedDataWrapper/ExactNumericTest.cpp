@@ -71,11 +71,22 @@ TEST(ExactNumericTest, AgreesWithDecimal) {
       EXPECT_EQ(value.HasFraction(), value != TDWExactNumericType(expected));
     } else if (operation == "compare") {
       EXPECT_EQ(value <=> TDWExactNumericType(b), std::stoi(expected) <=> 0);
+    } else if (operation == "add") {
+      EXPECT_EQ(Compute([&] { return value + TDWExactNumericType(b); }), expected);
+    } else if (operation == "subtract") {
+      EXPECT_EQ(Compute([&] { return value - TDWExactNumericType(b); }), expected);
+    } else if (operation == "multiply") {
+      EXPECT_EQ(Compute([&] { return value * TDWExactNumericType(b); }), expected);
     } else {
       const auto rescale = [&] {
         TDWExactNumericType rescaled = value;
-        const bool truncated = rescaled.SetScale(static_cast<std::int16_t>(std::stoi(b)));
-        EXPECT_EQ(truncated, rescaled != value);
+        const auto scale = static_cast<std::int16_t>(std::stoi(b));
+        if (operation == "round") {
+          rescaled.Round(scale);
+        } else {
+          const bool truncated = rescaled.SetScale(scale);
+          EXPECT_EQ(truncated, rescaled != value);
+        }
         return rescaled;
       };
       EXPECT_EQ(Compute(rescale), expected);

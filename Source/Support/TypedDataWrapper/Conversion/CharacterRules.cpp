@@ -42,7 +42,7 @@ bool ParseSpecialNumber(std::string_view text, double& out) {
 // Whether text is a number after all, though none that an exact numeric can hold.
 bool IsNumber(std::string_view text) {
   double number;
-  if (text.starts_with('+')) text.remove_prefix(1);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   const bool isName = text.find_first_of("nN") != text.npos;  // nan(1) and the like
   return error != std::errc::invalid_argument && end == text.data() + text.size() && !isName;
@@ -74,7 +74,9 @@ Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, 
   } else if (text.starts_with(':')) {
     std::string_view rest = text.substr(1);
     TakeDigits(rest);
-    field = rest.starts_with('.') || (rest.empty() && format.GetLeading() >= Minute) ? Minute : Hour;
+    const bool endsInSeconds =
+        rest.starts_with('.') || (rest.empty() && format.GetLeading() >= Minute && format.HasSeconds());
+    field = endsInSeconds ? Minute : Hour;
   }
   if ((field <= Month) != (format.GetLeading() <= Month)) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
 
@@ -200,6 +202,7 @@ Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFi
   const bool isYearMonth = to.GetLeading() <= IntervalField::Month;
   report = ConvertInterval(parsed.fields, {isYearMonth ? SQL_IS_YEAR_TO_MONTH : SQL_IS_DAY_TO_SECOND, 9, 9},
                            to, out);
+  report.stored = !report.IsError();
   // Years with months are reported as cut even if the months are 0.
   truncated = truncated || (to.type == SQL_IS_YEAR && parsed.last == IntervalField::Month);
   return report.IsGood() && truncated ? FractionalTruncation(parsed.fields.isNegative) : report;
