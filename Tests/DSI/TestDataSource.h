@@ -5,21 +5,37 @@
 #include <string>
 
 #include "DSI/Client/DSIConnection.h"
+#include "DSI/Client/DSIDataEngine.h"
 #include "DSI/Client/DSIDriver.h"
 #include "DSI/Client/DSIEnvironment.h"
 #include "DSI/Client/DSIStatement.h"
 #include "DSI/DSIException.h"
-#include "DSI/IDataEngine.h"
 #include "DSI/SharedSingletonManager.h"
 
 namespace Kovra::DSI {
 
 // The smallest data source there can be: only what the interfaces demand.
 
+class TestDataEngine : public DSIDataEngine {
+ public:
+  using DSIDataEngine::DSIDataEngine;
+  std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring&, Purpose, std::stop_token) override {
+    throw DSIException(u"FuncNotSupported");
+  }
+
+  // What a data source knows of its catalog, for tests that need it.
+  inline static std::function<std::unique_ptr<DSIMetadataSource>(const MetadataRequest&)> s_makeSource;
+
+ protected:
+  std::unique_ptr<DSIMetadataSource> MakeNewMetadataTable(const MetadataRequest& request) override {
+    return s_makeSource ? s_makeSource(request) : nullptr;
+  }
+};
+
 class TestStatement : public DSIStatement {
  public:
   using DSIStatement::DSIStatement;
-  std::unique_ptr<IDataEngine> CreateDataEngine() override { throw DSIException(u"FuncNotSupported"); }
+  std::unique_ptr<IDataEngine> CreateDataEngine() override { return std::make_unique<TestDataEngine>(*this); }
 };
 
 class TestConnection : public DSIConnection {

@@ -26,9 +26,10 @@ inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT
 // What every application has: an environment, a connection, a statement. Connects at once.
 class Application {
  public:
-  explicit Application(const std::string& connectionString = "DSN=Drill Sample") {
+  explicit Application(const std::string& connectionString = "DSN=Drill Sample",
+                       SQLULEN version = SQL_OV_ODBC3) {
     SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
-    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(version), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
     const SQLRETURN result = SQLDriverConnect(connection, nullptr, ToSql(connectionString), SQL_NTS, nullptr,
                                               0, nullptr, SQL_DRIVER_NOPROMPT);

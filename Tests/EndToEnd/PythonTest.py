@@ -22,6 +22,17 @@ class PythonTest(unittest.TestCase):
         self.assertEqual(rows[2].a_bigint, 2**63 - 1)
         self.assertEqual(list(rows[3])[1:], [None] * 19)
 
+    def test_catalog_methods(self):
+        cursor = pyodbc.connect("DSN=Drill Sample").cursor()
+        self.assertEqual([row.table_name for row in cursor.tables(schema="cp")], ["employee.json"])
+        self.assertEqual(len(cursor.columns("employee.json").fetchall()), 11)
+        self.assertEqual(len(cursor.getTypeInfo().fetchall()), 34)
+        # Drill knows nothing of these.
+        for rows in (cursor.primaryKeys("types"), cursor.foreignKeys("types"), cursor.statistics("types"),
+                     cursor.rowIdColumns("types"), cursor.rowVerColumns("types"), cursor.procedures(),
+                     cursor.procedureColumns()):
+            self.assertEqual(rows.fetchall(), [])
+
     def test_errors_say_why(self):
         with self.assertRaisesRegex(pyodbc.Error, "no such column: nonsense"):
             pyodbc.connect("DSN=Drill Sample").execute("SELECT nonsense")

@@ -1,5 +1,6 @@
 #include "DSI/Client/DSIDataEngine.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "DSI/Client/Metadata/FilteredMetadataResult.h"
@@ -7,6 +8,7 @@
 #include "DSI/DSIProperties.h"
 #include "DSI/IDriver.h"
 #include "DSI/IEnvironment.h"
+#include "Support/PlatformAbstraction/Platform.h"
 
 namespace Kovra::DSI {
 namespace {
@@ -106,9 +108,13 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
 
   std::unique_ptr<DSIMetadataSource> source = MakeNewMetadataTable(request);
   if (!source) source = std::make_unique<EmptyMetadataSource>();
-  return std::make_unique<FilteredMetadataResult>(std::move(source),
-                                                  CreateMetadataColumns(call.function, m_client, connection),
-                                                  std::move(filters), filtersRows);
+  std::vector<MetadataColumn> columns = CreateMetadataColumns(call.function, m_client, connection, *source);
+  // This program can't take it.
+  if (call.function == CatalogFunction::Statistics &&
+      Support::Platform::GetApplicationPath().find("MSACCESS") != std::string::npos)
+    std::ranges::find(columns, MCT_ASC_OR_DESC, &MetadataColumn::tag)->isAlwaysNull = true;
+  return std::make_unique<FilteredMetadataResult>(std::move(source), std::move(columns), std::move(filters),
+                                                  filtersRows);
 }
 
 }  // namespace Kovra::DSI

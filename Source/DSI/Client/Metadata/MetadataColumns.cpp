@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "DSI/Client/Metadata/DSIMetadataSource.h"
 #include "DSI/DSIException.h"
 #include "DSI/DSIProperties.h"
 #include "Support/Tools/Trace.h"
@@ -387,7 +388,7 @@ std::uint16_t GetLength(ColumnLength length, const IConnection& connection) {
 }
 
 DSIColumn CreateColumn(MetadataColumnTag tag, CatalogFunction function, CatalogClient client,
-                       const IConnection& connection) {
+                       const IConnection& connection, DSIMetadataSource& source) {
   const ColumnRow& row = *std::ranges::lower_bound(kRows, tag, {}, &ColumnRow::tag);
   DSIColumnMetadata metadata;
   metadata.name = metadata.label = GetName(row, function, client);
@@ -398,13 +399,14 @@ DSIColumn CreateColumn(MetadataColumnTag tag, CatalogFunction function, CatalogC
   auto type = connection.GetTypeFactoryProvider().GetSqlTypeMetadataFactory().CreateNewSqlTypeMetadata(
       row.type.code, row.type.isUnsigned);
   if (type->IsCharacterOrBinaryType()) type->SetLengthOrIntervalPrecision(metadata.columnLength);
+  source.OverrideColumn(tag, type, metadata);
   return {std::move(type), std::move(metadata)};
 }
 
 }  // namespace
 
 std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, CatalogClient client,
-                                                  const IConnection& connection) {
+                                                  const IConnection& connection, DSIMetadataSource& source) {
   const auto index = static_cast<std::size_t>(function);
   if (index >= std::size(kLists))
     KOVRA_THROW(DSIException(u"InvalidMetadataTableID", {std::to_string(index)}));
@@ -416,7 +418,7 @@ std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, Cata
 
   std::vector<MetadataColumn> columns;
   for (const auto& [tag, isAlwaysNull] : takesOleDbList ? lists.oleDb : lists.odbc)
-    columns.push_back({tag, isAlwaysNull, CreateColumn(tag, function, client, connection)});
+    columns.push_back({tag, isAlwaysNull, CreateColumn(tag, function, client, connection, source)});
   return columns;
 }
 

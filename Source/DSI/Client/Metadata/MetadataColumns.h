@@ -125,6 +125,8 @@ enum MetadataColumnTag : std::uint16_t {
   MCT_COLUMN_USAGE = 111,
 };
 
+class DSIMetadataSource;
+
 // For whom a catalog result is made.
 struct CatalogClient {
   static constexpr std::int32_t kOleDb = 3;  // DSI_ENV_CLIENT_KIND
@@ -139,8 +141,8 @@ struct MetadataColumn {
   DSIColumn column;
 };
 
-// The standard columns of a function's result.
+// The standard columns of a function's result, as the source wants them.
 std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, CatalogClient client,
-                                                  const IConnection& connection);
+                                                  const IConnection& connection, DSIMetadataSource& source);
 
 }  // namespace Kovra::DSI

@@ -1,0 +1,153 @@
+#include <functional>
+
+#include "ConnectionFixture.h"
+#include "ODBC/CatalogFunctions/CatalogCalls.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+namespace {
+
+// unixODBC refuses some of these calls by itself, so they come straight to the driver here.
+class CatalogTest : public ConnectionFixture {
+ protected:
+  CatalogTest() {
+    Connect();
+    m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  }
+  ~CatalogTest() override { SQLDisconnect(m_connection); }
+
+  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
+  template <class T>
+  void SetProperty(std::int32_t id, T value) {
+    HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().SetProperty(id, AttributeData(value));
+  }
+  void TakeIdentifiers(bool takesIdentifiers) {
+    SQLSetStmtAttr(m_statement, SQL_ATTR_METADATA_ID, SQLPOINTER(SQLULEN{takesIdentifiers}), 0);
+  }
+  // "OK" or the SQLSTATE; closes the cursor.
+  std::string Answer(SQLRETURN result) {
+    if (result != SQL_SUCCESS) return GetRecords(SQL_HANDLE_STMT, m_statement, false);
+    SQLFreeStmt(m_statement, SQL_CLOSE);
+    return "OK";
+  }
+
+  SQLHANDLE m_statement = nullptr;
+};
+
+TEST_F(CatalogTest, NamesThatAreMissing) {
+  SQLCHAR* const n = Text("n");
+  const SQLHANDLE s = m_statement;
+  const struct {
+    const char* name;
+    std::function<SQLRETURN()> call;
+    const char *asPatterns, *asIdentifiers;
+  } cases[] = {
+      {"all of a table", [&] { return SQLTables(s, n, 1, n, 1, n, 1, nullptr, 0); }, "OK", "OK"},
+      {"catalog", [&] { return SQLTables(s, nullptr, 0, n, 1, n, 1, nullptr, 0); }, "OK", "HY009"},
+      {"schema", [&] { return SQLTables(s, n, 1, nullptr, 0, n, 1, nullptr, 0); }, "OK", "HY009"},
+      {"table", [&] { return SQLTables(s, n, 1, n, 1, nullptr, 0, nullptr, 0); }, "OK", "HY009"},
+      {"table of privileges", [&] { return SQLTablePrivileges(s, n, 1, n, 1, nullptr, 0); }, "OK", "HY009"},
+      {"column", [&] { return SQLColumns(s, n, 1, n, 1, n, 1, nullptr, 0); }, "OK", "HY009"},
+      {"table of columns", [&] { return SQLColumns(s, n, 1, n, 1, nullptr, 0, n, 1); }, "OK", "HY009"},
+      {"table of column privileges", [&] { return SQLColumnPrivileges(s, n, 1, n, 1, nullptr, 0, n, 1); },
+       "HY009", "HY009"},
+      {"column of column privileges", [&] { return SQLColumnPrivileges(s, n, 1, n, 1, n, 1, nullptr, 0); },
+       "OK", "HY009"},
+      {"one table of keys", [&] { return SQLForeignKeys(s, n, 1, n, 1, n, 1, n, 1, n, 1, nullptr, 0); }, "OK",
+       "HY009"},
+      {"both tables of keys",
+       [&] { return SQLForeignKeys(s, n, 1, n, 1, nullptr, 0, n, 1, n, 1, nullptr, 0); }, "HY009", "HY009"},
+      {"table of primary keys", [&] { return SQLPrimaryKeys(s, n, 1, n, 1, nullptr, 0); }, "HY009", "HY009"},
+      {"table of special columns", [&] { return SQLSpecialColumns(s, 1, n, 1, n, 1, nullptr, 0, 0, 0); },
+       "HY009", "HY009"},
+      {"table of statistics", [&] { return SQLStatistics(s, n, 1, n, 1, nullptr, 0, 0, 0); }, "HY009",
+       "HY009"},
+      {"procedure", [&] { return SQLProcedures(s, n, 1, n, 1, nullptr, 0); }, "OK", "HY009"},
+      {"column of procedures", [&] { return SQLProcedureColumns(s, n, 1, n, 1, n, 1, nullptr, 0); }, "OK",
+       "HY009"},
+  };
+  for (const auto& one : cases) {
+    TakeIdentifiers(false);
+    EXPECT_EQ(Answer(one.call()), one.asPatterns) << one.name;
+    TakeIdentifiers(true);
+    EXPECT_EQ(Answer(one.call()), one.asIdentifiers) << one.name;
+  }
+}
+
+TEST_F(CatalogTest, NamesThatTheDataSourceCantHave) {
+  SetProperty(DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, std::uint16_t{5});
+  SetProperty(DSI::DSI_CONN_MAX_COLUMN_NAME_LEN, std::uint16_t{5});
+  SetProperty(DSI::DSI_CONN_MAX_TABLE_NAME_LEN, std::uint16_t{5});
+  const auto columns = [&](const char* catalog, const char* schema, const char* table, const char* column) {
+    return Answer(SQLColumns(m_statement, Text(catalog), SQL_NTS, Text(schema), SQL_NTS, Text(table), SQL_NTS,
+                             Text(column), SQL_NTS));
+  };
+  EXPECT_EQ(columns("123456", "s", "t", "c"), "HY090");
+  EXPECT_EQ(columns("c", "s", "t", "123456"), "HY090");
+  EXPECT_EQ(columns("c", "s", "123456", "c"), "HY090");
+  // Of a pattern only the characters that it must match count, and only where it is one.
+  EXPECT_EQ(columns("c", "s", "ab\\_cd%", "c"), "OK");
+  TakeIdentifiers(true);
+  EXPECT_EQ(columns("c", "s", "ab\\_cd%", "c"), "HY090");
+  TakeIdentifiers(false);
+  SetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE, kovra_wstring(u""));
+  EXPECT_EQ(columns("c", "s", "ab_d%", "c"), "OK");
+  SetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE, kovra_wstring(u"\\\\"));
+  EXPECT_EQ(columns("c", "s", "ab_d%", "c"), "22019");
+
+  SetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE, kovra_wstring(u"\\"));
+  SetProperty(DSI::DSI_CONN_CATALOG_NAME, kovra_wstring(u"N"));
+  EXPECT_EQ(columns("c", "s", "t", "c"), "HYC00");
+  EXPECT_EQ(columns("%", "s", "t", "c"), "OK");
+  SetProperty(DSI::DSI_CONN_SCHEMA_USAGE, std::uint32_t{0});
+  EXPECT_EQ(columns("", "s", "t", "c"), "HYC00");
+  EXPECT_EQ(columns("", "%", "t", "c"), "OK");
+}
+
+TEST_F(CatalogTest, APreparedQueryStaysUntilTheDataSourceIsAsked) {
+  const auto prepare = [&] { EXPECT_EQ(SQLPrepare(m_statement, Text("2 rows"), SQL_NTS), SQL_SUCCESS); };
+  prepare();
+  EXPECT_EQ(Answer(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
+  EXPECT_EQ(Answer(SQLExecute(m_statement)), "OK");
+  EXPECT_EQ(Answer(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "OK");
+  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+
+  // After a query without rows, refused arguments end it, too.
+  EXPECT_EQ(SQLPrepare(m_statement, Text("2 changed"), SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(Answer(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
+  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+
+  EXPECT_EQ(SQLExecDirect(m_statement, Text("2 rows"), SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(Answer(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "24000");
+}
+
+// What becomes of the arguments of SQLTables.
+TEST_F(CatalogTest, SQLTablesHasSpecialForms) {
+  SetProperty(DSI::DSI_CONN_CURRENT_CATALOG, kovra_wstring(u"a_b"));
+  const Variant null = kovra_wstring();
+  using enum DSI::CatalogFunction;
+  const struct {
+    std::vector<Variant> arguments;
+    DSI::CatalogFunction expected;
+    const char16_t* catalog;
+    bool takesIdentifiers = false;
+  } cases[] = {
+      {{u"%", u"", u"", null}, Catalogs, u"%"},     {{u"", u"%", u"", u"TABLE"}, Schemas, u"a_b"},
+      {{u"", u"", u"", u"%"}, TableTypes, u""},     {{u"%", u"", u"", null}, Tables, u"%", true},
+      {{u"%", null, u"", null}, Tables, u"%"},      {{null, u"%", u"", null}, Tables, u"a\\_b"},
+      {{null, null, null, null}, Tables, u"a\\_b"},
+  };
+  const auto statement = HandleMap::Lookup<Statement>(m_statement);
+  for (const auto& one : cases) {
+    const DSI::CatalogCall call =
+        MakeCatalogCall(statement->GetDSIStatement(), statement->GetDriver().GetSemantics(), Tables,
+                        one.arguments, one.takesIdentifiers);
+    EXPECT_EQ(call.function, one.expected) << &one - cases;
+    EXPECT_EQ(call.arguments[0].GetWStringValue(), one.catalog) << &one - cases;
+  }
+}
+
+}  // namespace
+}  // namespace Kovra::ODBC
