@@ -3,8 +3,6 @@
 // value. Beside it SQLite's own ODBC driver and a plain loop over SQLite's functions read the same file.
 
 #include <benchmark/benchmark.h>
-#include <sql.h>
-#include <sqlext.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -13,6 +11,8 @@
 #include <filesystem>
 #include <string>
 #include <vector>
+
+#include "Application.h"
 
 namespace {
 
@@ -89,39 +89,14 @@ std::string GetConnectionString(bool isDrill) {
                  : "DRIVER=libsqlite3odbc.so;Database=" + file;
 }
 
-class Application {
- public:
-  explicit Application(bool isDrill) {
-    std::string connection = GetConnectionString(isDrill);
-    SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &m_environment);
-    SQLSetEnvAttr(m_environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
-    SQLAllocHandle(SQL_HANDLE_DBC, m_environment, &m_connection);
-    SQLDriverConnect(m_connection, nullptr, reinterpret_cast<SQLCHAR*>(connection.data()), SQL_NTS, nullptr,
-                     0, nullptr, SQL_DRIVER_NOPROMPT);
-    SQLAllocHandle(SQL_HANDLE_STMT, m_connection, &statement);
-  }
-  ~Application() {
-    SQLFreeHandle(SQL_HANDLE_STMT, statement);
-    SQLDisconnect(m_connection);
-    SQLFreeHandle(SQL_HANDLE_DBC, m_connection);
-    SQLFreeHandle(SQL_HANDLE_ENV, m_environment);
-  }
-
-  void Execute() const {
-    SQLExecDirect(statement, reinterpret_cast<SQLCHAR*>(const_cast<char*>(kQuery)), SQL_NTS);
-  }
-
-  SQLHSTMT statement = nullptr;
-
- private:
-  SQLHENV m_environment = nullptr;
-  SQLHDBC m_connection = nullptr;
-};
+void Execute(const Application& application) {
+  SQLExecDirect(application.statement, reinterpret_cast<SQLCHAR*>(const_cast<char*>(kQuery)), SQL_NTS);
+}
 
 constexpr std::size_t kCapacity = 41;
 
 void Bound(benchmark::State& state, bool isDrill) {
-  const Application application(isDrill);
+  const Application application(GetConnectionString(isDrill));
   const auto size = static_cast<std::size_t>(state.range(0));
   std::vector<std::int64_t> ids(size);
   std::vector<double> amounts(size);
@@ -135,7 +110,7 @@ void Bound(benchmark::State& state, bool isDrill) {
   SQLBindCol(application.statement, 3, SQL_C_CHAR, customers.data(), kCapacity, customerLengths.data());
   for (auto _ : state) {
     Sum sum;
-    application.Execute();
+    Execute(application);
     while (SQLFetch(application.statement) == SQL_SUCCESS) {
       for (SQLULEN i = 0; i < fetched; ++i)
         sum.Add(ids[i], amounts[i], &customers[i * kCapacity], customerLengths[i]);
@@ -146,10 +121,10 @@ void Bound(benchmark::State& state, bool isDrill) {
 }
 
 void GetData(benchmark::State& state, bool isDrill) {
-  const Application application(isDrill);
+  const Application application(GetConnectionString(isDrill));
   for (auto _ : state) {
     Sum sum;
-    application.Execute();
+    Execute(application);
     while (SQLFetch(application.statement) == SQL_SUCCESS) {
       std::int64_t id = 0;
       double amount = 0;
