@@ -87,6 +87,20 @@ const std::vector<Text>& GetTexts() {
   });
 }
 
+// The integers as an application writes them.
+struct NumberText {
+  char chars[23];
+  std::uint8_t size;
+};
+const std::vector<NumberText>& GetNumberTexts() {
+  return GetColumn<NumberText>([](std::uint64_t bits) {
+    NumberText text;
+    char* const end = std::to_chars(text.chars, std::end(text.chars), static_cast<std::int64_t>(bits)).ptr;
+    text.size = static_cast<std::uint8_t>(end - text.chars);
+    return text;
+  });
+}
+
 void Load(SqlData& holder, const Text& text) {
   holder.AttachBuffer(const_cast<char*>(text.data()), text.size());
 }
@@ -142,6 +156,39 @@ void ToChars(benchmark::State& state, const std::vector<T>& (*getColumn)(), Form
   ReportTimePerValue(state);
 }
 
+// The values of a parameter, which its data source gets.
+template <class T>
+void Store(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::int16_t cType,
+           std::int16_t sqlType) {
+  const std::vector<T>& column = getColumn();
+  const SqlCTypeMetadataFactory cTypes;
+  SqlCData source(cTypes, cType);
+  const auto metadata = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType);
+  if (metadata->IsCharacterData()) metadata->SetLengthOrIntervalPrecision(20);
+  const auto target = SqlDataFactory().CreateNewSqlData(*metadata);
+  const auto converter = SqlConverterFactory().CreateNewCToSqlConverter(source.GetMetadata(), *metadata);
+  for (auto _ : state) {
+    for (const T& value : column) {
+      source.SetDataPointer(const_cast<T*>(&value));
+      if constexpr (std::same_as<T, NumberText>) source.SetLength(value.size);
+      if (converter->Convert(source, *target) != nullptr) state.SkipWithError("a value was not converted");
+      benchmark::DoNotOptimize(target->GetBuffer());
+    }
+  }
+  ReportTimePerValue(state);
+}
+
+void FromChars(benchmark::State& state) {
+  for (auto _ : state) {
+    for (const NumberText& text : GetNumberTexts()) {
+      std::int64_t value = 0;
+      std::from_chars(text.chars, text.chars + text.size, value);
+      benchmark::DoNotOptimize(value);
+    }
+  }
+  ReportTimePerValue(state);
+}
+
 void TakeBest(benchmark::internal::Benchmark* benchmark) {
   benchmark->Unit(benchmark::kMillisecond)->Iterations(1)->Repetitions(7)->DisplayAggregatesOnly();
   benchmark->ComputeStatistics(
@@ -165,6 +212,11 @@ BENCHMARK_CAPTURE(ToChars, DOUBLE_of_any_size, &GetExtremeDoubles, std::chars_fo
 FETCH(DECIMAL_as_text, &GetDecimals, SQL_DECIMAL, SQL_C_CHAR);
 BENCHMARK_CAPTURE(ToChars, DECIMAL, &GetDecimals)->Apply(TakeBest);
 FETCH(TIMESTAMP_as_text, &GetTimestamps, SQL_TYPE_TIMESTAMP, SQL_C_CHAR);
+
+#define STORE(NAME, ...) BENCHMARK_CAPTURE(Store, NAME, __VA_ARGS__)->Apply(TakeBest)
+STORE(text_as_BIGINT, &GetNumberTexts, SQL_C_CHAR, SQL_BIGINT);
+BENCHMARK(FromChars)->Apply(TakeBest);
+STORE(integer_as_VARCHAR, &GetIntegers, SQL_C_SBIGINT, SQL_VARCHAR);
 
 }  // namespace
 }  // namespace Kovra::Support

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "Fetch.h"
+#include "Integers.h"
 #include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
@@ -16,39 +17,9 @@
 namespace Kovra::Support {
 namespace {
 
-__extension__ typedef __int128 Int128;
-
-std::string ToString(Int128 value) {
-  const bool isNegative = value < 0;
-  std::string digits;
-  do digits.insert(digits.begin(), static_cast<char>('0' + std::abs(static_cast<int>(value % 10))));
-  while (value /= 10);
-  return (isNegative ? "-" : "") + digits;
-}
-
-struct IntegerType {
-  std::int16_t code;
-  Int128 smallest, largest;
-};
-template <class T>
-constexpr IntegerType Describe(std::int16_t code) {
-  return {code, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
-}
-constexpr IntegerType kIntegers[] = {
-    Describe<std::int8_t>(SQL_C_STINYINT),
-    Describe<std::uint8_t>(SQL_C_UTINYINT),
-    Describe<std::int16_t>(SQL_C_SSHORT),
-    Describe<std::uint16_t>(SQL_C_USHORT),
-    Describe<std::int32_t>(SQL_C_SLONG),
-    Describe<std::uint32_t>(SQL_C_ULONG),
-    Describe<std::int64_t>(SQL_C_SBIGINT),
-    Describe<std::uint64_t>(SQL_C_UBIGINT),
-    {SQL_C_BIT, 0, 1},
-};
-
 // The whole number with a warning if there was a fraction, or the error.
 std::string Expect(const IntegerType& type, Int128 whole, bool hasFraction) {
-  if (whole < type.smallest || whole > type.largest) return "22003";
+  if (!type.Holds(whole)) return "22003";
   return ToString(whole) + (hasFraction ? " 01S07" : "");
 }
 

@@ -1,0 +1,229 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <random>
+#include <set>
+#include <vector>
+
+#include "Integers.h"
+#include "Store.h"
+#include "Support/TypedDataWrapper/AllocationCounter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/SqlCData.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+#include "Support/TypedDataWrapper/TDWExactNumericType.h"
+
+// Compares the values that a data source gets with what another way of computing gives.
+namespace Kovra::Support {
+namespace {
+
+TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
+  for (const IntegerType& from : kIntegers) {
+    if (from.code == SQL_C_BIT) continue;
+    for (const IntegerType& to : kIntegers) {
+      const StoreOptions options = {.isUnsigned = to.smallest == 0};
+      for (const Int128 limit : {from.smallest, from.largest, to.smallest, to.largest}) {
+        for (Int128 value = limit - 2; value <= limit + 2; ++value) {
+          if (!from.Holds(value)) continue;
+          SCOPED_TRACE(ToString(value) + " from " + std::to_string(from.code) + " to " +
+                       std::to_string(to.code));
+          const std::string_view bytes(reinterpret_cast<const char*>(&value), from.size);
+          const std::string expected = to.Holds(value) ? ToString(value) : "22003";
+          EXPECT_EQ(Store(from.code, bytes, to.sqlType, options), expected);
+          EXPECT_EQ(Store(SQL_C_CHAR, ToString(value), to.sqlType, options), expected);
+          EXPECT_EQ(Store(from.code, bytes, SQL_NUMERIC), ToString(value));
+          EXPECT_EQ(Store(from.code, bytes, SQL_WVARCHAR), ToString(value));
+        }
+      }
+    }
+  }
+}
+
+TEST(StoredAgreementTest, ExactNumericsWithDecimal) {
+  const struct {
+    std::string operation, a, b, expected;
+  } vectors[] = {
+#include "Support/TypedDataWrapper/DecimalVectors.inc"
+  };
+  for (const auto& [operation, a, b, cut] : vectors) {
+    if (operation != "cut" || b == "-1") continue;
+    SCOPED_TRACE(a + " with scale " + b);
+    const std::string stored = Store(SQL_C_CHAR, a, SQL_NUMERIC, {.precision = 38, .scale = std::stoi(b)});
+    // Any digit that is lost is an error, and so is a 39th one.
+    TDWExactNumericType expected;
+    const bool fits =
+        expected.Set(cut, false) && expected == TDWExactNumericType(a) && expected.GetPrecision() <= 38;
+    EXPECT_EQ(stored != "22003", fits);
+    if (fits) {
+      EXPECT_EQ(TDWExactNumericType(stored), expected);
+    }
+  }
+}
+
+TEST(StoredAgreementTest, DatesWithDatetime) {
+  const struct {
+    SQL_TIMESTAMP_STRUCT fields;
+    std::string text;  // empty if there is no such time
+  } vectors[] = {
+#include "DateVectors.inc"
+  };
+  for (const auto& [fields, text] : vectors) {
+    char written[80];
+    const int length = std::snprintf(written, sizeof written, "%04d-%02d-%02d %02d:%02d:%02d.%06d",
+                                     fields.year, fields.month, fields.day, fields.hour, fields.minute,
+                                     fields.second, static_cast<int>(fields.fraction / 1000));
+    const std::string all(written, static_cast<std::size_t>(length));
+    SCOPED_TRACE(all);
+    EXPECT_EQ(Store(SQL_C_CHAR, all, SQL_TYPE_TIMESTAMP), text.empty() ? "22018" : text);
+    EXPECT_EQ(Store(SQL_C_TYPE_TIMESTAMP, fields, SQL_VARCHAR), text.empty() ? "22008" : text);
+    const bool isMidnight = all.ends_with(" 00:00:00.000000");
+    EXPECT_EQ(Store(SQL_C_TYPE_TIMESTAMP, fields, SQL_TYPE_DATE),
+              isMidnight && !text.empty() ? text.substr(0, 10) : "22008");
+  }
+}
+
+// An interval type: its code, and its fields from the first to the last. Months and microseconds count.
+struct IntervalType {
+  std::int16_t code;
+  int first, last;
+};
+constexpr Int128 kSizes[] = {12, 1, 86'400'000'000, 3'600'000'000, 60'000'000, 1'000'000};
+constexpr IntervalType kIntervals[] = {{SQL_INTERVAL_YEAR, 0, 0},
+                                       {SQL_INTERVAL_MONTH, 1, 1},
+                                       {SQL_INTERVAL_YEAR_TO_MONTH, 0, 1},
+                                       {SQL_INTERVAL_DAY, 2, 2},
+                                       {SQL_INTERVAL_HOUR, 3, 3},
+                                       {SQL_INTERVAL_MINUTE, 4, 4},
+                                       {SQL_INTERVAL_SECOND, 5, 5},
+                                       {SQL_INTERVAL_DAY_TO_HOUR, 2, 3},
+                                       {SQL_INTERVAL_DAY_TO_MINUTE, 2, 4},
+                                       {SQL_INTERVAL_DAY_TO_SECOND, 2, 5},
+                                       {SQL_INTERVAL_HOUR_TO_MINUTE, 3, 4},
+                                       {SQL_INTERVAL_HOUR_TO_SECOND, 3, 5},
+                                       {SQL_INTERVAL_MINUTE_TO_SECOND, 4, 5}};
+
+// The text of so much time, or the error when the type can't say it.
+std::string Write(Int128 total, const IntervalType& type, bool isNegative) {
+  std::string text = isNegative ? "-" : "";
+  for (int field = type.first; field <= type.last; ++field) {
+    const std::string digits = ToString(total / kSizes[field]);
+    total %= kSizes[field];
+    if (field == type.first && digits.size() > 9) return "22015";
+    if (field > type.first) text += field == 1 ? "-" : field == 3 ? " " : ":";
+    text += (field > type.first && digits.size() == 1 ? "0" : "") + digits;
+  }
+  if (type.last == 5) return text + "." + ToString(1'000'000 + total).substr(1);
+  return total == 0 ? text : "22015";
+}
+
+TEST(StoredAgreementTest, IntervalsWithTotalTime) {
+  std::mt19937 random(1);
+  int pairs = 0;
+  for (const IntervalType& from : kIntervals) {
+    for (const IntervalType& to : kIntervals) {
+      if ((from.first < 2) != (to.first < 2)) continue;
+      ++pairs;
+      for (int i = 0; i < 60; ++i) {
+        SCOPED_TRACE(testing::Message() << from.code << " to " << to.code << ", " << i);
+        std::uint32_t fields[7]{};
+        Int128 total = 0;
+        // Many values end in zeros, so that shorter types can hold them.
+        const int lastUsed = from.first + i % (from.last - from.first + 1);
+        for (int field = from.first; field <= lastUsed; ++field) {
+          const bool isLong = field == from.first && i >= 40;
+          fields[field] = random() % (isLong ? 1'000'000'000 : field == 1 ? 12 : field == 3 ? 24 : 60);
+          if (i % 4 == 0) fields[field] = fields[field] / 24 * 24;
+          total += fields[field] * kSizes[field];
+        }
+        if (lastUsed == 5) total += fields[6] = i % 3 == 0 ? 0 : random() % 1'000'000;
+
+        SQL_INTERVAL_STRUCT value{};
+        value.interval_sign = i % 2 == 1;
+        if (from.first < 2)
+          value.intval.year_month = {fields[0], fields[1]};
+        else
+          value.intval.day_second = {fields[2], fields[3], fields[4], fields[5], fields[6]};
+        EXPECT_EQ(Store(from.code, value, to.code, {.length = 9}),
+                  Write(total, to, value.interval_sign == 1));
+      }
+    }
+  }
+  EXPECT_EQ(pairs, 109);
+}
+
+// Bytes that an application may have in its buffer, and texts.
+std::vector<std::string> MakeValues(const SqlCTypeRow& type) {
+  if (type.size == 0)
+    return {"",
+            "0",
+            "-12345.678",
+            "1e300",
+            "2020-02-29 13:45:07.123456789",
+            "{d '2020-02-29'}",
+            "3 12:30:15",
+            "1-6",
+            "0x0aFF",
+            "INTERVAL '5' DAY",
+            "{00112233-4455-6677-8899-AABBCCDDEEFF}",
+            "\1",
+            "\xFF\xFE",
+            std::string(24, '\0'),
+            std::string(68, '\1')};
+  std::vector<std::string> values = {std::string(type.size, '\0'), std::string(type.size, '\xFF'),
+                                     std::string(type.size, '\x7F'), '\1' + std::string(type.size - 1, '\0')};
+  std::mt19937 random(type.code);
+  for (int i = 0; i < 20; ++i) {
+    std::string value(type.size, '\0');
+    for (char& byte : value) byte = static_cast<char>(random() % (i < 10 ? 256 : 3));
+    values.push_back(value);
+  }
+  return values;
+}
+
+TEST(StoredAgreementTest, EveryPairTakesAnyBytes) {
+  const SqlCTypeMetadataFactory cTypes;
+  std::set<std::pair<TDWType, TDWType>> pairs;
+  for (int c = TDW_C_CHAR; c <= TDW_C_GUID; ++c) {
+    const SqlCTypeRow& cType = *FindCType(static_cast<TDWType>(c));
+    for (int s = TDW_SQL_CHAR; s <= TDW_SQL_GUID; ++s) {
+      const SqlTypeRow& sqlType = *FindSqlType(static_cast<TDWType>(s));
+      if (!SqlConverterFactory::CanConvert(cType.type, sqlType.type)) continue;
+      SCOPED_TRACE(testing::Message() << "C type " << c << " to SQL type " << s);
+      pairs.emplace(cType.type, sqlType.type);
+      const auto metadata =
+          SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType.code, sqlType.IsUnsigned());
+      if (metadata->IsCharacterOrBinaryType()) metadata->SetLengthOrIntervalPrecision(0);
+      SqlCData source(cTypes, cType.code);
+      const auto converter = SqlConverterFactory().CreateNewCToSqlConverter(source.GetMetadata(), *metadata);
+      const auto target = SqlDataFactory().CreateNewSqlData(*metadata);
+      for (const std::string& value : MakeValues(cType)) {
+        // Of its own size, so that a byte too many would be seen.
+        const std::vector<char> buffer(value.begin(), value.end());
+        source.SetDataPointer(const_cast<char*>(buffer.data()));
+        source.SetLength(buffer.size());
+        const ConversionResult* result = nullptr;
+        try {
+          result = converter->Convert(source, *target);
+        } catch (const ErrorException&) {
+          continue;  // text that is broken
+        }
+        if (result != nullptr && result->IsError()) continue;
+        const std::string first = Show(*target);
+        if (!metadata->IsCharacterOrBinaryType()) std::memset(target->GetBuffer(), 0x55, target->GetLength());
+        const std::size_t allocations = CountAllocations();
+        EXPECT_EQ(converter->Convert(source, *target), result);
+        EXPECT_EQ(CountAllocations(), allocations);
+        EXPECT_EQ(Show(*target), first);
+      }
+      source.SetNull(true);
+      EXPECT_EQ(converter->Convert(source, *target), nullptr);
+      EXPECT_TRUE(target->IsNull());
+    }
+  }
+  EXPECT_EQ(pairs.size(), 711u);
+}
+
+}  // namespace
+}  // namespace Kovra::Support
