@@ -30,8 +30,8 @@ class ITransactionStateListener {
 };
 
 // The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
-// only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement and ToNativeSQL may
-// come from other threads.
+// only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName
+// and ToNativeSQL may come from other threads, but not while it connects or disconnects.
 class IConnection : public IWarningSource {
  public:
   // Connecting. The ODBC layer first exchanges settings until nothing required is missing:

@@ -41,7 +41,8 @@ class IResult {
   // Puts the current row's value into `target`, which isn't NULL when it comes. Columns count from 0. Text
   // and bytes are attached, not copied, if the column's type says so; they then stay until the next Move.
   virtual void RetrieveData(std::uint16_t column, Support::SqlData& target) = 0;
-  // Tells which columns will be read; may save the others' transport.
+  // Tells which columns will be read; may save the others' transport. When the application binds another
+  // column meanwhile, this comes between Move and RetrieveData.
   virtual void SetDataNeeded(std::uint16_t /*column*/, bool /*needed*/) {}
   virtual void CloseCursor() = 0;
 };

@@ -27,6 +27,7 @@ namespace Kovra::ODBC {
 //   failure  can't be executed
 //   broken   gives rows that can't be read
 //   wait     executing lasts until somebody cancels it; "2 rows wait": reading the third row does
+//   held     reading a row lasts as long as s_isHeld
 class ScriptedExecutor : public DSI::IQueryExecutor {
  public:
   explicit ScriptedExecutor(std::string script) : m_script(std::move(script)) {
@@ -58,6 +59,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   inline static std::atomic<int> s_count = 0;       // executors alive
   inline static std::atomic<int> s_executions = 0;  // by all of them
   inline static std::atomic<int> s_waiting = 0;
+  inline static std::atomic<bool> s_isHeld = false;
 
  private:
   class Rows : public DSI::DSISimpleResultSet {
@@ -72,6 +74,11 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     bool Move() override {
       if (m_executor.m_stop.stop_requested() || (m_row == m_count && m_executor.Says("wait")))
         m_executor.WaitForCancel();
+      if (m_executor.Says("held")) {
+        ++s_waiting;
+        s_isHeld.wait(true);
+        --s_waiting;
+      }
       return m_row < m_count && ++m_row;
     }
     void RetrieveData(std::uint16_t, SqlData& target) override {

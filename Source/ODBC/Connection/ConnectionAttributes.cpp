@@ -52,7 +52,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
       if (attribute != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
       return m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
     }
-    if (statementInfo->IsInherited()) ApplyToStatements(attribute, number);
+    if (statementInfo->IsInherited()) return SetForStatements(attribute, std::move(data));
   }
   const std::lock_guard lock(m_lock);
   m_values[attribute] = std::move(data);
@@ -95,13 +95,21 @@ void ConnectionAttributes::SetProperty(std::int32_t property, AttributeData valu
   connection.SetProperty(property, std::move(value));
 }
 
-void ConnectionAttributes::ApplyToStatements(SQLINTEGER attribute, std::uint64_t value) {
+void ConnectionAttributes::SetForStatements(SQLINTEGER attribute, AttributeData data) {
+  const auto store = [&](std::optional<AttributeData> stored) {
+    const std::lock_guard lock(m_lock);
+    stored ? void(m_values.insert_or_assign(attribute, *std::move(stored))) : void(m_values.erase(attribute));
+  };
+  const std::uint64_t value = data.GetUIntNativeValue();
+  const auto oldData = GetODBCAttribute(attribute);
+  store(std::move(data));  // first, so that a statement that is just being made doesn't miss it
   std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // and what they had
   try {
     for (const auto& statement : m_connection.GetStatements())
       changed.emplace_back(statement, statement->ReplaceAttribute(attribute, value));
   } catch (...) {
     for (const auto& [statement, oldValue] : changed) statement->ReplaceAttribute(attribute, oldValue);
+    store(oldData);
     throw;
   }
 }

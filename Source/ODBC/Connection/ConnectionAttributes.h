@@ -27,7 +27,7 @@ class ConnectionAttributes {
  private:
   void CheckSupport(SQLINTEGER attribute, const ValueIn& value) const;
   void SetProperty(std::int32_t property, AttributeData value);
-  void ApplyToStatements(SQLINTEGER attribute, std::uint64_t value);
+  void SetForStatements(SQLINTEGER attribute, AttributeData data);
   void ResetConnection(const AttributeData& value);
 
   Connection& m_connection;

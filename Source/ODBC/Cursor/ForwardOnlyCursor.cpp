@@ -1,6 +1,7 @@
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "DSI/DSIProperties.h"
 #include "DSI/IConnection.h"
@@ -11,6 +12,13 @@
 namespace Kovra::ODBC {
 
 namespace {
+
+// How many rows are fetched at once, and where the application learns of them.
+struct Rowset {
+  SQLULEN size;
+  SQLUSMALLINT* status;
+  SQLULEN* rowsFetched;
+};
 
 // The application's element `offset` bytes further on. The sum must be an address, the parts needn't be: some
 // bind offsets and give the address as the bind offset.
@@ -116,40 +124,60 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
 
 // Fetching
 
+SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, const AppDescriptor& ard, const Descriptor& ird) {
+  return FetchRowset(orientation, ard, [&] {
+    return Rowset{ard.GetArraySize(), ird.GetArrayStatusPtr(), ird.GetRowsProcessedPtr()};
+  });
+}
+
 SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
                                    SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched) {
+  return FetchRowset(orientation, ard, [&] { return Rowset{rowsetSize, rowStatus, rowsFetched}; });
+}
+
+template <class GetRowset>
+SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard,
+                                         GetRowset getRowset) {
   if (orientation != SQL_FETCH_NEXT) kErrors.onlyFetchesNext.Throw();
-  if (rowsFetched) *rowsFetched = 0;
+  if (SQLULEN* const rowsFetched = getRowset().rowsFetched) *rowsFetched = 0;
   m_rowCount += m_rowsetSize;
   m_rowsetSize = 0;
   m_readColumn = 0;
   m_truncationCount = 0;
   if (m_isAtEnd) return SQL_NO_DATA;
+  if (ard.GetGeneration() != m_generation) {  // the data source learns first which columns are wanted
+    const auto lock = ard.LockBindings();
+    UpdateBindings(ard);
+  }
+  const SQLULEN mostRows = m_rowLimit == 0 ? std::numeric_limits<SQLULEN>::max() : m_rowLimit - m_rowCount;
+  if (mostRows == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
+  bool hasRow = mostRows > 0 && m_result.Move();
+
+  // The first row may have taken long, so that nobody who binds has had to wait for it.
   const auto lock = ard.LockBindings();
   if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
-
-  rowsetSize = std::max<SQLULEN>(rowsetSize, 1);
-  const SQLULEN wanted = m_rowLimit == 0 ? rowsetSize : std::min(rowsetSize, m_rowLimit - m_rowCount);
-  if (wanted == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
-
+  const Rowset rowset = getRowset();
+  const SQLULEN size = std::max<SQLULEN>(rowset.size, 1);
+  const SQLULEN wanted = std::min(size, mostRows);
   const SQLLEN* const bindOffset = ard.GetBindOffsetPtr();
   const SQLLEN offset = bindOffset ? *bindOffset : 0;
   const SQLULEN bindType = ard.GetBindType();
   SQLULEN count = 0, errorCount = 0;
   bool hasWarning = false;
-  while (count < wanted && m_result.Move()) {
+  while (hasRow) {
     const SQLUSMALLINT status = FetchRow(count, offset, bindType);
-    if (rowStatus) rowStatus[count] = status;
+    if (rowset.status) rowset.status[count] = status;
     errorCount += status == SQL_ROW_ERROR;
     hasWarning = hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
     ++count;
+    hasRow = count < wanted && m_result.Move();
   }
   PostTruncations();
   m_isAtEnd = count < wanted || wanted == 0;
   if (count == 0) return SQL_NO_DATA;
 
-  if (rowStatus) std::fill(rowStatus + count, rowStatus + rowsetSize, SQL_ROW_NOROW);
-  if (rowsFetched) *rowsFetched = count;
+  if (rowset.status) std::fill(rowset.status + count, rowset.status + size, SQL_ROW_NOROW);
+  if (rowset.rowsFetched) *rowset.rowsFetched = count;
   m_rowsetSize = wanted;
   if (errorCount > 0) return errorCount == count ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
   return hasWarning ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;

@@ -28,10 +28,13 @@ class ForwardOnlyCursor {
   ForwardOnlyCursor(const ForwardOnlyCursor&) = delete;
   ForwardOnlyCursor& operator=(const ForwardOnlyCursor&) = delete;
 
-  // Fetches the next rows into the columns that `ard` binds. The orientation must be SQL_FETCH_NEXT; a size
-  // of 0 counts as 1. `rowStatus` has room for `rowsetSize` rows; both it and `rowsFetched` may be null. What
-  // is wrong with single values becomes diagnostics, the rest is thrown. Answers SQL_SUCCESS,
-  // SQL_SUCCESS_WITH_INFO, SQL_ERROR (every row has an error) or SQL_NO_DATA.
+  // Fetches the next rows into the columns that `ard` binds; it and `ird` say how many and where their status
+  // goes. The orientation must be SQL_FETCH_NEXT. What is wrong with single values becomes diagnostics, the
+  // rest is thrown. Answers SQL_SUCCESS, SQL_SUCCESS_WITH_INFO, SQL_ERROR (every row has an error) or
+  // SQL_NO_DATA.
+  [[nodiscard]] SQLRETURN Fetch(SQLSMALLINT orientation, const AppDescriptor& ard, const Descriptor& ird);
+  // The same for SQLExtendedFetch, which says that itself. A size of 0 counts as 1. `rowStatus` has room for
+  // that many rows; both it and `rowsFetched` may be null.
   [[nodiscard]] SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
                                 SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
 
@@ -83,6 +86,8 @@ class ForwardOnlyCursor {
     std::unique_ptr<Reader> reader;
   };
 
+  template <class GetRowset>
+  SQLRETURN FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard, GetRowset getRowset);
   void UpdateBindings(const AppDescriptor& ard);
   SqlCTypeMetadata ResolveDefaultType(SQLUSMALLINT column, SqlCTypeMetadata type,
                                       const AppDescriptor& ard) const;

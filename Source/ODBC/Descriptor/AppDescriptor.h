@@ -31,12 +31,12 @@ class AppDescriptor final : public Descriptor {
   void DropRecord(SQLUSMALLINT number);  // nothing happens when there is none
   void DropRecords();                    // all but that of the bookmark
 
+  // No two states of any descriptors have the same generation.
+  std::uint64_t GetGeneration() const { return m_generation; }
+
   // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be
   // free to delete it afterwards. Many may hold it at once. The next functions are for them only.
   std::shared_lock<std::shared_mutex> LockBindings() const { return std::shared_lock(GetLock()); }
-
-  // No two states of any descriptors have the same generation.
-  std::uint64_t GetGeneration() const { return m_generation; }
   // Those with a buffer, in ascending order.
   std::vector<std::pair<SQLUSMALLINT, Binding>> GetBindings() const;
   // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type
@@ -57,7 +57,7 @@ class AppDescriptor final : public Descriptor {
   const Kind m_kind;
   SQLSMALLINT m_count = 0;
   std::map<SQLSMALLINT, AppDescriptorRecord> m_records;  // those that were ever set; others are as new ones
-  std::uint64_t m_generation;
+  std::atomic<std::uint64_t> m_generation;
 };
 
 }  // namespace Kovra::ODBC

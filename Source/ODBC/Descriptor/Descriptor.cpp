@@ -47,10 +47,11 @@ Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess acces
 
 Descriptor::~Descriptor() = default;
 
-// Runs a function that reads or writes one field.
-template <class Body>
-SQLRETURN Descriptor::RunOnField(const char* function, SQLSMALLINT record, SQLSMALLINT id, Body&& body) {
-  return Run(function, m_lock, [&] {
+// Runs a function that reads or writes one field, while it holds the lock in the way that it needs.
+template <class Held, class Body>
+SQLRETURN Descriptor::RunOnField(const Held& /*lock*/, const char* function, SQLSMALLINT record,
+                                 SQLSMALLINT id, Body&& body) {
+  return Run(function, [&] {
     const DescriptorField* const field = DescriptorFields::Find(id);
     LogSubject(function, "FieldIdentifier", field ? field->name : nullptr, id);
     if (record < 0) kErrors.noSuchColumn.Throw();
@@ -67,75 +68,84 @@ void Descriptor::CheckWritable(const DescriptorField& field) const {
 }
 
 SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueOut& value) {
-  return RunOnField("SQLGetDescField", record, id, [&](const DescriptorField& field) {
-    if (!Allows(field, Read)) ThrowUnknownField();
-    const AttributeData data = field.isHeader ? ReadHeader(id) : GetRecordField(record, id);
-    if (id == SQL_DESC_BIND_TYPE) {
-      value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
-    } else {
-      value.WriteData(data, GetDiagManager());
-    }
-  });
+  return RunOnField(std::shared_lock(m_lock), "SQLGetDescField", record, id,
+                    [&](const DescriptorField& field) {
+                      if (!Allows(field, Read)) ThrowUnknownField();
+                      const AttributeData data = field.isHeader ? ReadHeader(id) : GetRecordField(record, id);
+                      if (id == SQL_DESC_BIND_TYPE) {
+                        value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
+                      } else {
+                        value.WriteData(data, GetDiagManager());
+                      }
+                    });
 }
 
 SQLRETURN Descriptor::SQLSetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueIn& value) {
-  return RunOnField("SQLSetDescField", record, id, [&](const DescriptorField& field) {
-    CheckWritable(field);
-    const AttributeData data = value.GetData(field.type);
-    field.isHeader ? WriteHeader(id, data) : SetRecordField(record, id, data);
-  });
+  return RunOnField(std::lock_guard(m_lock), "SQLSetDescField", record, id,
+                    [&](const DescriptorField& field) {
+                      CheckWritable(field);
+                      const AttributeData data = value.GetData(field.type);
+                      field.isHeader ? WriteHeader(id, data) : SetRecordField(record, id, data);
+                    });
 }
 
 SQLRETURN Descriptor::SQLGetDescRecW(SQLSMALLINT record, const TextOut& name, SQLSMALLINT* type,
                                      SQLSMALLINT* subType, SQLLEN* length, SQLSMALLINT* precision,
                                      SQLSMALLINT* scale, SQLSMALLINT* nullable) {
-  return RunOnField("SQLGetDescRec", record, SQL_DESC_TYPE, [&](const DescriptorField&) {
-    const auto get = [&](SQLSMALLINT field, SQLSMALLINT* output) {
-      const SQLSMALLINT value = GetRecordField(record, field).GetInt16Value();
-      if (output) *output = value;
-    };
-    get(SQL_DESC_TYPE, type);
-    get(SQL_DESC_DATETIME_INTERVAL_CODE, subType);
-    get(SQL_DESC_PRECISION, precision);
-    get(SQL_DESC_SCALE, scale);
-    if (length) *length = GetRecordField(record, SQL_DESC_OCTET_LENGTH).GetIntNativeValue();
-    // Buffers have no names.
-    if (m_access == &DescriptorField::app) return;
-    get(SQL_DESC_NULLABLE, nullable);
-    name.Write(GetRecordField(record, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
-  });
+  return RunOnField(std::shared_lock(m_lock), "SQLGetDescRec", record, SQL_DESC_TYPE,
+                    [&](const DescriptorField&) {
+                      const auto get = [&](SQLSMALLINT field, SQLSMALLINT* output) {
+                        const SQLSMALLINT value = GetRecordField(record, field).GetInt16Value();
+                        if (output) *output = value;
+                      };
+                      get(SQL_DESC_TYPE, type);
+                      get(SQL_DESC_DATETIME_INTERVAL_CODE, subType);
+                      get(SQL_DESC_PRECISION, precision);
+                      get(SQL_DESC_SCALE, scale);
+                      if (length) *length = GetRecordField(record, SQL_DESC_OCTET_LENGTH).GetIntNativeValue();
+                      // Buffers have no names.
+                      if (m_access == &DescriptorField::app) return;
+                      get(SQL_DESC_NULLABLE, nullable);
+                      name.Write(GetRecordField(record, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
+                    });
 }
 
 SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMALLINT subType, SQLLEN length,
                                     SQLSMALLINT precision, SQLSMALLINT scale, SQLPOINTER data,
                                     SQLLEN* octetLength, SQLLEN* indicator) {
-  return RunOnField("SQLSetDescRec", record, SQL_DESC_TYPE, [&](const DescriptorField& field) {
-    CheckWritable(field);
-    if (record == 0) GetRecordField(record, SQL_DESC_TYPE);  // throws if there is no bookmark
-    const auto set = [&](SQLSMALLINT id, auto value) { SetRecordField(record, id, AttributeData(value)); };
-    if (type == SQL_DATETIME) {
-      set(SQL_DESC_CONCISE_TYPE, DatetimeCodeToConciseType(subType));
-    } else if (type == SQL_INTERVAL) {
-      set(SQL_DESC_CONCISE_TYPE, IntervalCodeToConciseType(subType));
-    } else {
-      set(SQL_DESC_TYPE, type);
-    }
-    set(SQL_DESC_OCTET_LENGTH, std::int64_t{length});
-    set(SQL_DESC_PRECISION, precision);
-    set(SQL_DESC_SCALE, scale);
-    if (m_access == &DescriptorField::app) {
-      set(SQL_DESC_OCTET_LENGTH_PTR, static_cast<void*>(octetLength));
-      set(SQL_DESC_INDICATOR_PTR, static_cast<void*>(indicator));
-    }
-    set(SQL_DESC_DATA_PTR, data);
-  });
+  return RunOnField(std::lock_guard(m_lock), "SQLSetDescRec", record, SQL_DESC_TYPE,
+                    [&](const DescriptorField& field) {
+                      CheckWritable(field);
+                      if (record == 0)
+                        GetRecordField(record, SQL_DESC_TYPE);  // throws if there is no bookmark
+                      const auto set = [&](SQLSMALLINT id, auto value) {
+                        SetRecordField(record, id, AttributeData(value));
+                      };
+                      if (type == SQL_DATETIME) {
+                        set(SQL_DESC_CONCISE_TYPE, DatetimeCodeToConciseType(subType));
+                      } else if (type == SQL_INTERVAL) {
+                        set(SQL_DESC_CONCISE_TYPE, IntervalCodeToConciseType(subType));
+                      } else {
+                        set(SQL_DESC_TYPE, type);
+                      }
+                      set(SQL_DESC_OCTET_LENGTH, std::int64_t{length});
+                      set(SQL_DESC_PRECISION, precision);
+                      set(SQL_DESC_SCALE, scale);
+                      if (m_access == &DescriptorField::app) {
+                        set(SQL_DESC_OCTET_LENGTH_PTR, static_cast<void*>(octetLength));
+                        set(SQL_DESC_INDICATOR_PTR, static_cast<void*>(indicator));
+                      }
+                      set(SQL_DESC_DATA_PTR, data);
+                    });
 }
 
 SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
   return Run("SQLCopyDesc", [&] {
     if (m_access == &DescriptorField::implRow) kErrors.rowDescriptorReadOnly.Throw();
     if (&source == this) return;
-    const std::scoped_lock lock(m_lock, source.m_lock);
+    std::unique_lock lock(m_lock, std::defer_lock);
+    std::shared_lock sourceLock(source.m_lock, std::defer_lock);
+    std::lock(lock, sourceLock);
     try {
       CopyRecordsFrom(source);
     } catch (const NoDataException& exception) {
@@ -159,7 +169,7 @@ void Descriptor::CopyRecordsFrom(const Descriptor& source) {
 }
 
 AttributeData Descriptor::GetHeaderField(SQLSMALLINT field) const {
-  const std::lock_guard lock(m_lock);
+  const std::shared_lock lock(m_lock);
   return ReadHeader(field);
 }
 

@@ -61,8 +61,9 @@ class Descriptor : public HandleObject {
   std::shared_mutex& GetLock() const { return m_lock; }
 
  private:
-  template <class Body>
-  SQLRETURN RunOnField(const char* function, SQLSMALLINT record, SQLSMALLINT field, Body&& body);
+  template <class Held, class Body>
+  SQLRETURN RunOnField(const Held& lock, const char* function, SQLSMALLINT record, SQLSMALLINT field,
+                       Body&& body);
   bool Allows(const DescriptorField& field, DescriptorField::Access access) const {
     return field.*m_access & access;
   }
@@ -75,7 +76,7 @@ class Descriptor : public HandleObject {
   const bool m_isExplicit;
   mutable std::shared_mutex m_lock;
 
-  // Written under the lock, read by every fetch without it.
+  // Written under the lock, read by every fetch, also without it.
   std::atomic<SQLULEN> m_arraySize = 1;
   std::atomic<SQLUSMALLINT*> m_arrayStatus = nullptr;
   std::atomic<SQLULEN> m_bindType = SQL_BIND_BY_COLUMN;

@@ -130,12 +130,12 @@ void ImplRowDescriptor::ClearColumns() {
 }
 
 SQLSMALLINT ImplRowDescriptor::GetColumnCount() const {
-  const std::lock_guard lock(GetLock());
+  const std::shared_lock lock(GetLock());
   return CountColumns();
 }
 
 AttributeData ImplRowDescriptor::GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const {
-  const std::lock_guard lock(GetLock());
+  const std::shared_lock lock(GetLock());
   if (column == 0 || column > CountColumns()) kErrors.noSuchColumn.Throw();
   return GetRecordField(static_cast<SQLSMALLINT>(column), field);
 }

@@ -16,7 +16,13 @@ namespace {
 
 // Held for as long as an environment comes or goes, so that a driver never starts while another one ends.
 constinit std::mutex s_lifeLock;
+constinit std::mutex s_instanceLock;  // held just to look at the instance or to replace it
 NeverDestroyed<std::shared_ptr<Driver>> s_instance;
+
+void SetInstance(std::shared_ptr<Driver> driver) {
+  const std::lock_guard lock(s_instanceLock);
+  s_instance->swap(driver);
+}
 
 }  // namespace
 
@@ -47,7 +53,7 @@ void Driver::LogEncodings() const {
 }
 
 std::shared_ptr<Driver> Driver::GetInstance() {
-  const std::lock_guard lock(s_lifeLock);
+  const std::lock_guard lock(s_instanceLock);
   return *s_instance;
 }
 
@@ -56,7 +62,7 @@ SQLHANDLE Driver::CreateEnvironment() {
   const std::shared_ptr<Driver> driver = *s_instance ? *s_instance : std::make_shared<Driver>();
   const auto environment = HandleMap::Create<Environment>(driver, driver->m_driver.CreateEnvironment());
   driver->m_environments.push_back(environment);
-  *s_instance = driver;
+  SetInstance(driver);
   return environment->GetHandle();
 }
 
@@ -70,7 +76,7 @@ SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
   const std::shared_ptr<Environment> environment = std::move(*entry);
   environments.erase(entry);
   environment->Close();
-  if (environments.empty()) s_instance->reset();
+  if (environments.empty()) SetInstance(nullptr);
   return SQL_SUCCESS;
 }
 

@@ -32,7 +32,7 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   ILogger& GetLog() const { return m_log; }  // the data source's log for this handle
 
   // For HandleMap: whether the application may still use the handle.
-  bool IsRegistered() const { return m_isRegistered.load(std::memory_order_acquire); }
+  bool IsRegistered() const { return m_isRegistered; }
   void SetRegistered(bool isRegistered) { m_isRegistered = isRegistered; }
 
   // Inside a catch block: makes the exception the last diagnostic of the call, and returns what the call

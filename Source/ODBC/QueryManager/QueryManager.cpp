@@ -46,12 +46,6 @@ void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics) {
   m_cursor = std::make_unique<ForwardOnlyCursor>(m_statement, *GetCurrentResult(), driver, diagnostics);
 }
 
-SQLRETURN QueryManager::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
-                              SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched) {
-  if (rowsetSize != m_rowsetSize) SetRowsetSize(rowsetSize);
-  return m_cursor->Fetch(orientation, rowsetSize, ard, rowStatus, rowsFetched);
-}
-
 void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {
   const AttributeData wanted(rowsetSize);
   const bool isSupported = m_statement.IsValueSupported(DSI::DSI_STMT_ROWSET_SIZE, wanted);

@@ -36,8 +36,11 @@ class QueryManager {
   // On the current result, which must have rows.
   void OpenCursor(Driver& driver, DiagManager& diagnostics);
   ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }  // null when none is open
-  SQLRETURN Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, const AppDescriptor& ard,
-                  SQLUSMALLINT* rowStatus, SQLULEN* rowsFetched);
+  // The open cursor, after telling the data source how many rows the next fetch is likely to want.
+  ForwardOnlyCursor& PrepareFetch(SQLULEN rowsetSize) {
+    if (rowsetSize != m_rowsetSize) SetRowsetSize(rowsetSize);
+    return *m_cursor;
+  }
   // The application is through with the results.
   void CloseCursor() noexcept;
 

@@ -38,11 +38,9 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
       m_statement(std::move(statement)),
       m_ipd(HandleMap::Create<ImplParamDescriptor>(m_connection)),
       m_ird(HandleMap::Create<ImplRowDescriptor>(m_connection)),
-      m_ownApd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Parameter)),
-      m_ownArd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Row)),
-      m_apd(m_ownApd),
-      m_ard(m_ownArd),
-      m_attributes(*this) {
+      m_attributes(*this),
+      m_apd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Parameter)),
+      m_ard(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Row)) {
   m_statement->RegisterWarningListener(&GetDiagManager());
   GetDiagManager().SetLocale(m_connection->GetDiagManager().GetLocale());
   GetDiagManager().SetODBCVersion(m_connection->GetDiagManager().GetODBCVersion());
@@ -51,21 +49,15 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
 Statement::~Statement() = default;
 
 void Statement::Close() noexcept {
-  for (const SQLHANDLE handle :
-       {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(), m_ownApd->GetHandle(), m_ownArd->GetHandle()})
+  for (const SQLHANDLE handle : {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(),
+                                 m_apd.GetOwn()->GetHandle(), m_ard.GetOwn()->GetHandle()})
     HandleMap::Unregister(handle);
   m_isClosed = true;  // before cancelling: what comes now doesn't begin
   m_cancellation.CancelForGood();
   const std::lock_guard lock(m_statementLock);
   DropQuery();
-  m_apd = m_ownApd;
-  m_ard = m_ownArd;
-}
-
-void Statement::DropDescriptor(const Descriptor& descriptor) {
-  const std::lock_guard lock(m_statementLock);
-  if (m_apd.get() == &descriptor) m_apd = m_ownApd;
-  if (m_ard.get() == &descriptor) m_ard = m_ownArd;
+  m_apd.UseOwn();
+  m_ard.UseOwn();
 }
 
 // How functions run
@@ -238,16 +230,14 @@ void Statement::CloseResults() {
 }
 
 void Statement::EndTransaction(SQLSMALLINT completionType) {
-  const std::lock_guard lock(m_statementLock);
   try {
-    const SQLUSMALLINT behavior =
+    const SQLUSMALLINT info =
         completionType == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR : SQL_CURSOR_ROLLBACK_BEHAVIOR;
-    switch (m_connection->GetInfoValue(behavior).GetUInt16Value()) {
-      case SQL_CB_DELETE:
-        return DropQuery();
-      case SQL_CB_CLOSE:
-        if (m_state >= StatementState::S4) CloseResults();
-    }
+    const std::uint16_t behavior = m_connection->GetInfoValue(info).GetUInt16Value();
+    if (behavior == SQL_CB_PRESERVE) return;  // without waiting for who reads
+    const std::lock_guard lock(m_statementLock);
+    if (behavior == SQL_CB_DELETE) return DropQuery();
+    if (m_state >= StatementState::S4) CloseResults();
   } catch (...) {
     PostCurrentException(kEndTransaction.name);
   }
@@ -315,8 +305,7 @@ SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
 }
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
-  const SQLRETURN result = m_query->Fetch(orientation, m_ard->GetArraySize(), *m_ard,
-                                          m_ird->GetArrayStatusPtr(), m_ird->GetRowsProcessedPtr());
+  const SQLRETURN result = m_query->PrepareFetch(m_ard->GetArraySize()).Fetch(orientation, *m_ard, *m_ird);
   m_state = StatementState::S6;
   return result;
 }
@@ -326,7 +315,8 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
   return RunReading(kExtendedFetch, [&] {
     const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
     const SQLRETURN result =
-        m_query->Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
+        m_query->PrepareFetch(rowsetSize)
+            .Fetch(static_cast<SQLSMALLINT>(orientation), rowsetSize, *m_ard, rowStatus, rowCount);
     m_state = StatementState::S7;
     return result;
   });
@@ -440,11 +430,6 @@ SQLRETURN Statement::SQLSetStmtAttrW(SQLINTEGER attribute, const ValueIn& value)
     LogAttribute(kSetStmtAttr.name, attribute);
     m_attributes.SetAttribute(attribute, value);
   });
-}
-
-std::uint64_t Statement::ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
-  const std::lock_guard lock(m_statementLock);
-  return m_attributes.ReplaceAttribute(attribute, value);
 }
 
 SQLRETURN Statement::SQLGetCursorNameW(const TextOut& name) {

@@ -6,9 +6,9 @@
 
 #include "DSI/IStatement.h"
 #include "ODBC/Connection/Connection.h"
-#include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Descriptor/ImplParamDescriptor.h"
 #include "ODBC/Descriptor/ImplRowDescriptor.h"
+#include "ODBC/Descriptor/UsedDescriptor.h"
 #include "ODBC/Driver/HandleObject.h"
 #include "ODBC/QueryManager/QueryManager.h"
 #include "ODBC/Statement/Cancellation.h"
@@ -82,9 +82,14 @@ class Statement : public HandleObject, public TaskHost {
   // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
   void EndTransaction(SQLSMALLINT completionType);
   // Sets an attribute as SQLSetStmtAttr does and returns what it was. For attributes that statements inherit.
-  std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value);
+  std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
+    return m_attributes.ReplaceAttribute(attribute, value);
+  }
   // An explicitly allocated descriptor is being freed: where the statement uses it, its own takes over.
-  void DropDescriptor(const Descriptor& descriptor);
+  void DropDescriptor(AppDescriptor& descriptor) {
+    m_apd.Drop(descriptor);
+    m_ard.Drop(descriptor);
+  }
 
   // Ends the function that runs, from any thread and without waiting for it. False if none runs.
   bool CancelRunningCall() { return m_cancellation.Cancel(); }
@@ -118,13 +123,12 @@ class Statement : public HandleObject, public TaskHost {
 
   const std::shared_ptr<ImplParamDescriptor> m_ipd;
   const std::shared_ptr<ImplRowDescriptor> m_ird;
-  const std::shared_ptr<AppDescriptor> m_ownApd;
-  const std::shared_ptr<AppDescriptor> m_ownArd;
 
-  std::mutex m_statementLock;            // guards everything below
-  std::shared_ptr<AppDescriptor> m_apd;  // the statement's own, or one that the application allocated
-  std::shared_ptr<AppDescriptor> m_ard;
   StatementAttributes m_attributes;
+
+  std::mutex m_statementLock;  // guards everything below
+  UsedDescriptor m_apd;
+  UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;                     // null in S1 only
   bool m_isPrepared = false;                                 // by SQLPrepare, so that it outlives its results
   std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it

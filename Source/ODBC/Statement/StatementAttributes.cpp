@@ -41,7 +41,7 @@ AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
   const StatementAttributeInfo& info = GetInfo(attribute);
   switch (info.home) {
     case Home::Stored:
-      return AttributeData(m_values[&info - AttributeTables::kStatement]);
+      return AttributeData(m_values[&info - AttributeTables::kStatement].load());
     case Home::Property:
       return m_statement.GetDSIStatement().GetProperty(info.field);
     case Home::Handle:
@@ -100,11 +100,16 @@ void StatementAttributes::Store(const StatementAttributeInfo& info, std::uint64_
 void StatementAttributes::SetProperty(std::int32_t property, AttributeData value) {
   DSI::IStatement& statement = m_statement.GetDSIStatement();
   if (statement.IsValueSupported(property, value)) {
+    const std::lock_guard lock(m_savedPropertiesLock);
     m_savedProperties.erase(property);
   } else {
     auto closest = statement.GetClosestSupportedValue(property, value);
     if (!closest) kErrors.invalidValue.Throw();
-    m_savedProperties.try_emplace(property, statement.GetProperty(property));
+    AttributeData current = statement.GetProperty(property);
+    {
+      const std::lock_guard lock(m_savedPropertiesLock);
+      m_savedProperties.try_emplace(property, std::move(current));
+    }
     m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
     value = *std::move(closest);
   }
@@ -112,8 +117,12 @@ void StatementAttributes::SetProperty(std::int32_t property, AttributeData value
 }
 
 void StatementAttributes::RevertToSavedSettings() {
-  for (auto& [property, value] : std::exchange(m_savedProperties, {}))
-    m_statement.GetDSIStatement().SetProperty(property, std::move(value));
+  std::map<std::int32_t, AttributeData> saved;
+  {
+    const std::lock_guard lock(m_savedPropertiesLock);
+    saved.swap(m_savedProperties);
+  }
+  for (auto& [property, value] : saved) m_statement.GetDSIStatement().SetProperty(property, std::move(value));
 }
 
 bool StatementAttributes::IsAutoIpdSupported() const {
@@ -138,20 +147,16 @@ Descriptor& StatementAttributes::GetDescriptor(SQLINTEGER attribute) const {
 
 void StatementAttributes::SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle) {
   const bool isForRows = attribute == SQL_ATTR_APP_ROW_DESC;
-  std::shared_ptr<AppDescriptor>& current = isForRows ? m_statement.m_ard : m_statement.m_apd;
-  const std::shared_ptr<AppDescriptor>& own = isForRows ? m_statement.m_ownArd : m_statement.m_ownApd;
-  if (!handle) {
-    current = own;
-    return;
-  }
+  UsedDescriptor& used = isForRows ? m_statement.m_ard : m_statement.m_apd;
+  if (!handle) return used.UseOwn();
   auto descriptor = std::dynamic_pointer_cast<AppDescriptor>(HandleMap::Lookup<Descriptor>(handle));
   if (!descriptor) kErrors.invalidValue.Throw();
   if (!descriptor->IsExplicit()) {
-    if (descriptor != own) kErrors.descriptorOfOtherStatement.Throw();
+    if (descriptor != used.GetOwn()) kErrors.descriptorOfOtherStatement.Throw();
   } else if (&descriptor->GetParentConnection() != &m_statement.GetParentConnection()) {
     kErrors.descriptorOfOtherConnection.Throw();
   }
-  current = std::move(descriptor);
+  used.Use(std::move(descriptor));
 }
 
 }  // namespace Kovra::ODBC

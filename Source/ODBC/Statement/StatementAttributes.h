@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
+#include <mutex>
 
 #include "ODBC/Attributes/StatementAttributeInfo.h"
 #include "ODBC/CInterface/Arguments.h"
@@ -13,7 +15,8 @@ class Descriptor;
 class Statement;
 
 // What SQLSetStmtAttr and SQLGetStmtAttr work on. Some attributes are properties of the data source's
-// statement, some are fields of the statement's descriptors. Used under the statement's lock.
+// statement, some are fields of the statement's descriptors. Used under the statement's lock, but for
+// ReplaceAttribute, so that setting it for all statements of a connection waits for no query.
 class StatementAttributes {
  public:
   // Begins with what the application has set on the connection.
@@ -37,7 +40,8 @@ class StatementAttributes {
   bool IsAutoIpdSupported() const;
 
   Statement& m_statement;
-  std::array<std::uint64_t, std::size(AttributeTables::kStatement)> m_values;  // of those that are kept here
+  std::array<std::atomic<std::uint64_t>, std::size(AttributeTables::kStatement)> m_values;  // kept here
+  std::mutex m_savedPropertiesLock;
   std::map<std::int32_t, AttributeData> m_savedProperties;
 };
 
