@@ -47,7 +47,6 @@ class SharedSingletons {
                               .padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS)};
 
     m_threadPool.SetThreadCallback(m_driver->GetEventHandler());
-    Support::Platform::SetLogToStdErr(KovraSettingReader::GetTraceToStdErr());
     LogVersions(*m_driver);
   }
 
@@ -60,7 +59,10 @@ class SharedSingletons {
       KovraSettingReader::SetConfigurationSources("kovra.ini", "Kovra", "Driver");
       Support::StepHook::Initialize();
     }
-    ~Settings() { KovraSettingReader::Reset(); }
+    ~Settings() {
+      Support::Platform::SetLogToStdErr(false);
+      KovraSettingReader::Reset();
+    }
   };
 
   Settings m_settings;

@@ -7,20 +7,43 @@
 
 namespace Kovra::Support {
 
+namespace {
+
+void WriteToTrace(std::int32_t level, const char* nameSpace, const char* className, const char* functionName,
+                  const std::string& message) {
+  if (g_traceWord == 0) return;
+  const std::string place = std::string(className) + "::" + functionName;
+  kovra_trace(level, place.c_str(), nameSpace, 0, "%s", message.c_str());
+}
+
+}  // namespace
+
 void ILogger::Log(LogLevel level, const char* nameSpace, const char* className, const char* functionName,
                   const char* format, ...) {
-  if (!IsOn(level)) return;
+  if (!IsWanted(level)) return;
   va_list arguments;
   va_start(arguments, format);
   const std::string message = StringUtils::Format(format, arguments);
   va_end(arguments);
-  Write(level, nameSpace, className, functionName, message);
+  static constexpr std::int32_t kTraceLevels[] = {1, 1, 1, 2, 3, 3, 4};
+  WriteToTrace(kTraceLevels[static_cast<int>(level)], nameSpace, className, functionName, message);
+  if (IsOn(level)) Write(level, nameSpace, className, functionName, message);
+}
+
+void ILogger::WriteEntrance(const char* nameSpace, const char* className, const char* functionName) {
+  WriteToTrace(4, nameSpace, className, functionName, "Entering function");
+  if (IsOn(LogLevel::Trace)) Write(LogLevel::Trace, nameSpace, className, functionName, "+++++ enter +++++");
 }
 
 void ILogger::LogException(const char* nameSpace, const char* className, const char* functionName,
                            const ErrorException& exception) {
-  if (!IsOn(LogLevel::Error)) return;
-  Write(LogLevel::Error, nameSpace, className, functionName, exception.ToString().GetAsUtf8());
+  if (!IsWanted(LogLevel::Error)) return;
+  WriteToTrace(1, nameSpace, className, functionName, "Exception: " + exception.ToString().GetAsUtf8());
+  if (IsOn(LogLevel::Error)) Write(LogLevel::Error, nameSpace, className, functionName, Describe(exception));
+}
+
+std::string ILogger::Describe(const ErrorException& exception) const {
+  return exception.ToString().GetAsUtf8();
 }
 
 }  // namespace Kovra::Support

@@ -10,12 +10,10 @@
 #include <optional>
 
 #include "Support/Exceptions/SupportExceptions.h"
-#include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
-#include "Support/PlatformAbstraction/KovraSettingReader.h"
-#include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Support {
 namespace {
@@ -73,6 +71,12 @@ kovra_wstring::kovra_wstring(const char16_t* text) : m_isNull(!text) {
 
 kovra_wstring::kovra_wstring(const void* bytes, std::int64_t length, EncodingType encoding)
     : kovra_wstring(WideStringConverter::ConvertToWString(bytes, length, encoding)) {}
+
+kovra_wstring::kovra_wstring(const SqlData& value) {
+  if (!value.IsNull())
+    *this = {value.GetBuffer(), static_cast<std::int64_t>(value.GetLength()),
+             value.GetMetadata().GetEncoding()};
+}
 
 kovra_wstring::kovra_wstring(kovra_wstring&& other) noexcept { Swap(other); }
 
@@ -219,17 +223,6 @@ kovra_wstring kovra_wstring::GetCaseFolded() const {
   kovra_wstring folded = *this;
   MapCase(folded.m_text, u_strFoldCase, U_FOLD_CASE_DEFAULT);
   return folded.Replace(u"i\u0307", u"i");
-}
-
-void kovra_wstring::InitializeAnsiEncoding() {
-  Platform::LogToStdErr("kovra_wstring::InitializeAnsiEncoding()");
-  const EncodingType encoding = KovraSettingReader::GetAppCharEncoding();
-  s_ansiEncoding = encoding == EncodingType::None ? ICUUtils::GetDefaultConverterName() : encoding;
-}
-
-void kovra_wstring::SetDriverManagerEncoding(EncodingType encoding) {
-  Platform::LogToStdErr("kovra_wstring::SetDriverManagerEncoding()");
-  s_driverManagerEncoding = encoding;
 }
 
 kovra_wstring Utf8ToWString(std::string_view text) {

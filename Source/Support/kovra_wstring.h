@@ -11,6 +11,8 @@
 
 namespace Kovra::Support {
 
+class SqlData;
+
 // Names and keywords are compared in the first way, which is the same in every locale. In the second "I" and
 // "i" are two letters for users whose language has a dotless i.
 enum class ComparisonMode { CaseInsensitive, CaseInsensitiveInLocale };
@@ -29,6 +31,8 @@ class kovra_wstring {
   kovra_wstring(std::u16string_view text) : m_text(text), m_isNull(false) {}
   // `length` in bytes, or kNullTerminated.
   kovra_wstring(const void* bytes, std::int64_t length, EncodingType encoding);
+  // The text of a character value; NULL for NULL.
+  explicit kovra_wstring(const SqlData& value);
 
   kovra_wstring(const kovra_wstring&) = default;
   kovra_wstring& operator=(const kovra_wstring&) = default;
@@ -90,8 +94,8 @@ class kovra_wstring {
   static EncodingType GetDriverManagerEncoding() { return s_driverManagerEncoding; }
   static EncodingType GetSqlCharDataEncoding() { return s_sqlCharDataEncoding; }
   static EncodingType GetSqlWCharDataEncoding() { return s_sqlWCharDataEncoding; }
-  static void InitializeAnsiEncoding();  // from the settings, else ICU's default
-  static void SetDriverManagerEncoding(EncodingType encoding);
+  static void SetAnsiEncoding(EncodingType encoding) { s_ansiEncoding = encoding; }
+  static void SetDriverManagerEncoding(EncodingType encoding) { s_driverManagerEncoding = encoding; }
   static void SetSqlCharDataEncoding(EncodingType encoding) { s_sqlCharDataEncoding = encoding; }
   static void SetSqlWCharDataEncoding(EncodingType encoding) { s_sqlWCharDataEncoding = encoding; }
 

@@ -116,10 +116,24 @@ TEST(Log, EventsCarryPriorityAndActivity) {
   EXPECT_EQ(provider.events[1].first, 6);  // LOG_INFO
   EXPECT_THAT(provider.events[1].second, MatchesRegex("activity:[A-Z].* C::F two"));
 
+  log.SetLogLevel(LogLevel::Error);
+  log.Log(LogLevel::Info, "N", "C", "F", "no longer");
+  EXPECT_EQ(provider.events.size(), 2u);
+  log.SetLogLevel(LogLevel::Info);
+  log.SetLogNamespace("M");
+  log.Log(LogLevel::Info, "N", "C", "F", "from elsewhere");
+  EXPECT_EQ(provider.events.size(), 2u);
+  log.SetLogNamespace("");
+
   provider.isOn = false;
   testing::internal::CaptureStderr();
   log.Log(LogLevel::Info, "N", "C", "F", "three");
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::EndsWith("C::F three\n"));
+}
+
+TEST(Log, EventsThatTheSystemDoesNotTakeAreNotLost) {
+  EXPECT_EQ(GetSyslogProvider().WriteEvent(6, "a test of the Halvo ODBC driver"),
+            std::filesystem::exists("/dev/log"));
 }
 
 }  // namespace

@@ -26,7 +26,9 @@ constexpr char kFile[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 
 class Messages : public testing::Test {
  protected:
-  Messages() : m_library("ErrorMessagesPath=" + m_folder.GetPath("") + "\n") {
+  Messages()
+      : m_library("LogLevel=3\nLogPath=" + m_folder.GetPath("") +
+                  "\nErrorMessagesPath=" + m_folder.GetPath("") + "\n") {
     std::filesystem::create_directory(m_folder.GetPath("en-US"));
   }
 
@@ -61,6 +63,33 @@ TEST_F(Messages, ComeInTheLocaleAskedForIfThereIsOne) {
   for (const char* locale : {"fr", "", "../de", "en-US/../de"})
     EXPECT_EQ(Load(u"Plain", 3, {}, locale), "[Kovra][Support] (-5) another component") << locale;
   EXPECT_EQ(Load(u"Plain", 1, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
+}
+
+TEST_F(Messages, FollowTheSettingOfTheirFolder) {
+  m_folder.Write("ODBCMessages_en-US.xml", kFile);
+  const TemporaryFolder other;
+  other.Write(
+      "ODBCMessages_en-US.xml",
+      R"(<Messages><Package ID="3" DefaultComponent="S"><Error Key="Plain" NativeErrorCode="1">moved</Error>
+                 </Package></Messages>)");
+  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][Support] (-5) another component");
+  Support::KovraSettingReader::SetSetting("ErrorMessagesPath", other.GetPath(""));
+  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][S] (1) moved");
+}
+
+// The user gets a text all the same.
+TEST_F(Messages, LogWhatIsWrongWithThem) {
+  m_folder.Write("ODBCMessages_en-US.xml", kFile);
+  m_folder.Write("ODBCMessages_de.xml", "<Messages><Package></Messages>");
+  EXPECT_EQ(Load(u"Plain", 3, {u"A"}, "de"), "[Kovra][Support] (-5) another component");
+  EXPECT_EQ(Load(u"Swapped", 1, {u"A"}), "[Kovra][Other] (10002) %2% and A, A");
+  const std::string log = m_folder.Read("driver.log");
+  for (const char* line :
+       {"ODBCMessages_de.xml\" is broken: line 1: the attribute \"ID\" is missing.",
+        "index = 0 has not been used in error message [Kovra][Support] (-5).",
+        "marks for more parameters than were given in error message [Kovra][Other] (10002).",
+        "index = 0 has been used multiple times in error message [Kovra][Other] (10002)."})
+    EXPECT_NE(log.find(line), log.npos) << line << '\n' << log;
 }
 
 // Whatever is wrong with a file, the user still learns the key and what to repair.

@@ -35,6 +35,15 @@ TEST(StartUp, AfterAFailureTheNextCallTriesAgain) {
   EXPECT_NE(GetCurrentDriver(), nullptr);
 }
 
+TEST(StartUp, TellsStandardErrorWhatItDoesIfAsked) {
+  for (const bool isAsked : {true, false}) {
+    testing::internal::CaptureStderr();
+    const StartedLibrary library(isAsked ? "TRACETOSTDERR=1\n" : "");
+    const std::string lines = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(lines.find("KovraSettingReader::GetAppCharEncoding()\n") != lines.npos, isAsked) << lines;
+  }
+}
+
 TEST(StartUp, ThreadsThatComeAndGoAlwaysFindADriver) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {

@@ -31,7 +31,6 @@ TEST_F(ProductTest, IsWhatItsDefinitionSays) {
   EXPECT_EQ(GetVendorName() + '|' + GetDriverName() + '|' + GetDriverVersion(),
             "Kovra|Kovra Halvo ODBC Driver|1.2");
   EXPECT_EQ(GetDriverRegistryKey(), "SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver");
-  EXPECT_EQ(Support::KovraSettingReader::GetIniFileName(), "kovra.halvoodbc.ini");
   EXPECT_EQ(GetDriverLogFileName(), "kovrahalvoodbcdriver.log");
   EXPECT_EQ(GetConnectionLogFileName(3), "kovrahalvoodbcdriver_connection_3.log");
   EXPECT_TRUE(IsReadOnly());

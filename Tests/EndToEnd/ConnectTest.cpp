@@ -55,6 +55,23 @@ TEST_F(Connect, InEveryWay) {
                                    nullptr, SQL_DRIVER_NOPROMPT));
 }
 
+// The driver manager only says that the driver can't start.
+TEST_F(Connect, NotWithSettingsThatAreBroken) {
+  const TemporaryFolder folder;
+  const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
+  std::filesystem::create_directories(folder.GetPath(".config/kovra"));
+  folder.Write(".config/kovra/registry.ini", "[Driver]\nLogLevel is 6\n");
+  setenv("HOME", folder.GetPath("").c_str(), 1);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql("DSN=Drill Sample"), SQL_NTS, nullptr, 0, nullptr,
+                             SQL_DRIVER_NOPROMPT),
+            SQL_ERROR);
+  setenv("HOME", home.c_str(), 1);
+  EXPECT_THAT(GetError(), StartsWith("IM004"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              HasSubstr("/.config/kovra/registry.ini' is not valid in line 2; write "));
+}
+
 // Answers what the driver asks for until it has everything.
 TEST_F(Connect, ByBrowsing) {
   const char* answers[] = {"DRIVER=Kovra Halvo ODBC Driver",

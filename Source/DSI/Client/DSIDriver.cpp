@@ -4,6 +4,8 @@
 #include <string_view>
 
 #include "DSI/Client/DSIFileLogger.h"
+#include "Support/PlatformAbstraction/ICU/ICUUtils.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 
@@ -56,8 +58,11 @@ bool IsHostWithoutAsync() {
 }  // namespace
 
 DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
-  // From the settings, which the product has named by now.
-  kovra_wstring::InitializeAnsiEncoding();
+  // The product has said by now where the settings are.
+  Support::Platform::SetLogToStdErr(Support::KovraSettingReader::GetTraceToStdErr());
+  const Support::EncodingType encoding = Support::KovraSettingReader::GetAppCharEncoding();
+  kovra_wstring::SetAnsiEncoding(
+      encoding == Support::EncodingType::None ? Support::ICUUtils::GetDefaultConverterName() : encoding);
   SetProperty(DSI_DRIVER_CHAR_ENCODING,
               AttributeData(static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding())));
   if (IsHostWithoutAsync()) {

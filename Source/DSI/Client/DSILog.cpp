@@ -17,7 +17,7 @@ namespace Kovra::DSI {
 namespace KovraSettingReader = Support::KovraSettingReader;
 
 DSILog::DSILog()
-    : m_level(ParseLogLevel(KovraSettingReader::GetLogLevel())),
+    : ILogger(ParseLogLevel(KovraSettingReader::GetLogLevel())),
       m_namespaceFilter(KovraSettingReader::GetLogNamespace()),
       m_locale(KovraSettingReader::GetDriverLocale()) {}
 
@@ -37,20 +37,36 @@ LogLevel DSILog::ParseLogLevel(const std::string& text) {
   }
 }
 
-void DSILog::Write(LogLevel level, const char* nameSpace, const char* className, const char* functionName,
-                   const std::string& message) {
-  if (std::string_view(nameSpace).starts_with(m_namespaceFilter))
-    WriteLine(level, std::string(className) + "::" + functionName, message);
+void DSILog::SetLogNamespace(const std::string& prefix) {
+  const std::lock_guard lock(m_lock);
+  m_namespaceFilter = prefix;
 }
 
-void DSILog::LogException(const char* nameSpace, const char* className, const char* functionName,
-                          const Support::ErrorException& exception) {
-  if (!IsOn(LogLevel::Error)) return;
+std::string DSILog::GetLocale() const {
+  const std::lock_guard lock(m_lock);
+  return m_locale;
+}
+
+void DSILog::SetLocale(const std::string& locale) {
+  const std::lock_guard lock(m_lock);
+  m_locale = locale;
+}
+
+void DSILog::Write(LogLevel level, const char* nameSpace, const char* className, const char* functionName,
+                   const std::string& message) {
+  {
+    const std::lock_guard lock(m_lock);
+    if (!std::string_view(nameSpace).starts_with(m_namespaceFilter)) return;
+  }
+  WriteLine(level, std::string(className) + "::" + functionName, message);
+}
+
+std::string DSILog::Describe(const Support::ErrorException& exception) const {
   IDriver* driver = GetCurrentDriver();
-  const Support::kovra_wstring text =
-      driver ? Support::ErrorException(exception).GetMessageText(&driver->GetMessageSource(), m_locale)
-             : exception.ToString();
-  Write(LogLevel::Error, nameSpace, className, functionName, text.GetAsUtf8());
+  if (!driver) return ILogger::Describe(exception);
+  return Support::ErrorException(exception)
+      .GetMessageText(&driver->GetMessageSource(), GetLocale())
+      .GetAsUtf8();
 }
 
 std::string DSILog::GetTimestamp(bool withMilliseconds) {

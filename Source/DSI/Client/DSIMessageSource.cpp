@@ -1,9 +1,11 @@
 #include "DSI/Client/DSIMessageSource.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "DSI/DSIException.h"
-#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "DSI/IDriver.h"
+#include "DSI/SharedSingletonManager.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/Trace.h"
 
@@ -13,6 +15,7 @@ namespace Kovra::DSI {
 namespace {
 
 constexpr char kDefaultLocale[] = "en-US";
+constexpr char kFolderSetting[] = "ErrorMessagesPath";
 
 // The locale may come from a connection string, and becomes a part of a path.
 bool IsLocaleName(const std::string& locale) {
@@ -32,15 +35,43 @@ std::size_t ParseMark(std::u16string_view text) {
   return number;
 }
 
+void Log(Support::LogLevel level, const char* function, const std::string& text) {
+  if (IDriver* driver = GetCurrentDriver())
+    driver->GetDriverLog().Log(level, "Kovra::DSI", "DSIMessageSource", function, "%s", text.c_str());
+  else
+    KOVRA_TRACE(1, "%s", text.c_str());
+}
+
+// Says in the log which parameters don't match the marks of a text. `uses` tells how often each was put
+// there, and the last entry how many marks had none.
+void CheckUses(const std::vector<int>& uses, std::u16string_view text) {
+  const std::string message =
+      kovra_wstring(text.substr(0, text.find(u')') + 1)).GetAsUtf8();  // component and code
+  const auto warn = [&](const std::string& problem) {
+    Log(Support::LogLevel::Warning, "GetParameterizedMessage",
+        problem + " in error message " + message + ".");
+  };
+  if (uses.back() > 0) warn("There are marks for more parameters than were given");
+  for (std::size_t i = 0; i + 1 < uses.size(); ++i) {
+    if (uses[i] != 1)
+      warn("The parameter with index = " + std::to_string(i) +
+           (uses[i] ? " has been used multiple times" : " has not been used"));
+  }
+}
+
 // Puts the parameters where the text has %1%, %2% and so on. A mark without a parameter stays.
-std::u16string InsertParameters(std::u16string_view text, const std::vector<kovra_wstring>& parameters) {
+std::u16string InsertParameters(const std::u16string_view message,
+                                const std::vector<kovra_wstring>& parameters) {
+  std::vector<int> uses(parameters.size() + 1);
   std::u16string result;
+  std::u16string_view text = message;
   for (;;) {
     const std::size_t begin = text.find(u'%');
     const std::size_t end = begin == text.npos ? text.npos : text.find(u'%', begin + 1);
-    if (end == text.npos) return result += text;
+    if (end == text.npos) break;
 
     const std::size_t number = ParseMark(text.substr(begin + 1, end - begin - 1));
+    if (number > 0) ++uses[std::min(number, uses.size()) - 1];
     if (number >= 1 && number <= parameters.size()) {
       result += text.substr(0, begin);
       result += parameters[number - 1].GetView();
@@ -50,6 +81,8 @@ std::u16string InsertParameters(std::u16string_view text, const std::vector<kovr
       text.remove_prefix(end);
     }
   }
+  CheckUses(uses, message);
+  return result += text;
 }
 
 }  // namespace
@@ -57,7 +90,13 @@ std::u16string InsertParameters(std::u16string_view text, const std::vector<kovr
 DSIMessageSource::DSIMessageSource()
     : m_packageNames{{Support::COMPONENT_ODBC, "ODBCMessages"},
                      {Support::COMPONENT_DSI, "ODBCMessages"},
-                     {Support::COMPONENT_SUPPORT, "ODBCMessages"}} {}
+                     {Support::COMPONENT_SUPPORT, "ODBCMessages"}} {
+  Support::KovraSettingReader::RegisterListener(*this, kFolderSetting);
+}
+
+DSIMessageSource::~DSIMessageSource() {
+  Support::KovraSettingReader::UnregisterListener(*this, kFolderSetting);
+}
 
 void DSIMessageSource::RegisterMessages(const std::string& packageName, std::int32_t componentId) {
   const std::lock_guard lock(m_lock);
@@ -74,37 +113,50 @@ void DSIMessageSource::SetVendorName(const kovra_wstring& vendorName) {
   m_vendorName = vendorName.GetAsUtf8();
 }
 
-const MessagePackage& DSIMessageSource::GetPackage(const std::string& locale, const std::string& name) {
+const MessagePackage& DSIMessageSource::GetPackage(const std::string& locale, const std::string& name,
+                                                   Answer& answer) {
+  if (m_isMoved.exchange(false)) m_packages.clear();
   const auto found = m_packages.find({locale, name});
   if (found != m_packages.end()) return found->second;
   const std::string folder =
       Support::KovraSettingReader::GetErrorMessagesPath(Support::Platform::GetModuleFolder());
-  return m_packages.try_emplace({locale, name}, folder, locale, name).first->second;
+  const MessagePackage& package = m_packages.try_emplace({locale, name}, folder, locale, name).first->second;
+  if (package.IsBroken()) answer.brokenFiles.push_back(package.GetProblem());
+  return package;
+}
+
+DSIMessageSource::Answer DSIMessageSource::Find(const std::string& locale, const std::string& key,
+                                                std::int32_t componentId) {
+  const std::lock_guard lock(m_lock);
+  Answer answer;
+  answer.vendor = "[" + m_vendorName + "]";
+  answer.problem = "Invalid source component ID: " + std::to_string(componentId);
+  const auto package = m_packageNames.find(componentId);
+  for (const std::string& candidate : {locale, std::string(kDefaultLocale)}) {
+    if (package == m_packageNames.end() || !IsLocaleName(candidate)) continue;
+    const MessagePackage& messages = GetPackage(candidate, package->second, answer);
+    answer.problem = messages.GetProblem();
+    if (const MessagePackage::Message* message = messages.Find(componentId, key)) {
+      answer.message = *message;
+      break;
+    }
+  }
+  return answer;
 }
 
 DSIMessageSource::Message DSIMessageSource::LoadMessage(const std::string& locale, const kovra_wstring& key,
                                                         std::int32_t componentId,
                                                         const std::vector<kovra_wstring>& parameters) {
-  const std::lock_guard lock(m_lock);
   const std::string keyText = key.GetAsUtf8();
-  std::string problem = "Invalid source component ID: " + std::to_string(componentId);
-  try {
-    const auto package = m_packageNames.find(componentId);
-    for (const std::string& candidate : {locale, std::string(kDefaultLocale)}) {
-      if (package == m_packageNames.end() || !IsLocaleName(candidate)) continue;
-      const MessagePackage& messages = GetPackage(candidate, package->second);
-      if (const MessagePackage::Message* message = messages.Find(componentId, keyText)) {
-        const kovra_wstring text = Support::Utf8ToWString("[" + m_vendorName + "]" + message->text);
-        return {InsertParameters(text.GetView(), parameters), message->nativeErrorCode};
-      }
-      problem = messages.GetProblem();
-    }
-  } catch (...) {
-    problem = Support::DescribeCurrentException().GetAsUtf8();
+  const Answer answer = Find(locale, keyText, componentId);
+  for (const std::string& problem : answer.brokenFiles) Log(Support::LogLevel::Error, "LoadMessage", problem);
+  if (answer.message) {
+    const kovra_wstring text = Support::Utf8ToWString(answer.vendor + answer.message->text);
+    return {InsertParameters(text.GetView(), parameters), answer.message->nativeErrorCode};
   }
 
-  std::string text = "[" + m_vendorName +
-                     "][DSI] An error occurred while attempting to retrieve the error message for key '" +
+  std::string text = answer.vendor +
+                     "[DSI] An error occurred while attempting to retrieve the error message for key '" +
                      keyText + "'";
   const char* separator = " with message parameters ['";
   for (const kovra_wstring& parameter : parameters) {
@@ -112,7 +164,7 @@ DSIMessageSource::Message DSIMessageSource::LoadMessage(const std::string& local
     separator = ", '";
   }
   if (!parameters.empty()) text += "]";
-  text += " and component ID " + std::to_string(componentId) + ": " + problem;
+  text += " and component ID " + std::to_string(componentId) + ": " + answer.problem;
   return {Support::Utf8ToWString(text), -1};
 }
 

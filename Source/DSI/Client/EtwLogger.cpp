@@ -1,7 +1,11 @@
 #include "DSI/Client/EtwLogger.h"
 
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <syslog.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 
 #include "Support/PlatformAbstraction/Platform.h"
@@ -10,10 +14,22 @@
 namespace Kovra::DSI {
 namespace {
 
+// syslog() doesn't say when nobody listens.
+bool HasSyslogDaemon() {
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = _PATH_LOG};
+  const int probe = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  // A daemon may also want a stream there.
+  const bool isThere =
+      connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 || errno == EPROTOTYPE;
+  close(probe);
+  return isThere;
+}
+
 class SyslogProvider : public IEventProvider {
  public:
   // Without openlog, which belongs to the host program.
   bool WriteEvent(int priority, const std::string& text) override {
+    if (!HasSyslogDaemon()) return false;
     syslog(LOG_USER | priority, "%s", text.c_str());
     return true;
   }

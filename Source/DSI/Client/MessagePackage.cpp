@@ -78,6 +78,7 @@ MessagePackage::MessagePackage(const std::string& folder, const std::string& loc
       m_problem = "Message not found in file \"" + fileName + "\".";
     } catch (const std::exception& exception) {
       m_problem = "The file \"" + fileName + "\" is broken: " + exception.what() + ".";
+      m_isBroken = true;
     }
     return;
   }

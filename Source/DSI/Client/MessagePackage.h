@@ -29,12 +29,14 @@ class MessagePackage {
   }
   // Why a message may not be here.
   const std::string& GetProblem() const { return m_problem; }
+  bool IsBroken() const { return m_isBroken; }  // what stands behind the fault wasn't read
 
  private:
   class Parser;
 
   std::map<std::pair<std::int32_t, std::string>, Message> m_messages;
   std::string m_problem;
+  bool m_isBroken = false;
 };
 
 }  // namespace Kovra::DSI

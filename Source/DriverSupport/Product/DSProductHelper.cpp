@@ -64,16 +64,6 @@ struct Product {
   }
 };
 
-// "Kovra" with "Kovra Halvo ODBC Driver" gives "kovra.halvoodbc.ini".
-std::string GetIniFileName(const std::string& vendor, const std::string& driver) {
-  std::string name = '.' + StringUtils::ToLower(driver) + ".ini";
-  for (const std::string& word : {StringUtils::ToLower(vendor), std::string("driver")})
-    StringUtils::ReplaceAll(name, word, "");
-  name = StringUtils::ToLower(vendor) + name;
-  std::erase(name, ' ');
-  return name;
-}
-
 ProductInfo GetProductInfo() {
   Product& product = Product::Get();
   const std::lock_guard lock(product.lock);
@@ -99,7 +89,6 @@ void SetProductInfo(ProductInfo info) {
     product.info = std::move(info);
   }
   Support::KovraSettingReader::SetRegistryKeyPath(GetVendorDriverPath());
-  Support::KovraSettingReader::SetIniFileName(GetIniFileName(GetVendorName(), GetDriverName()));
 }
 
 std::string GetProductSetting(const std::string& key) {
@@ -166,7 +155,6 @@ void SetLoggerActivityId(const std::string& activityId, Support::ILogger& log) {
 
 void LogProductInfo(Support::ILogger& log) {
   const auto record = [&](const std::string& line) {
-    KOVRA_TRACE(3, "%s", line.c_str());
     log.Log(Support::LogLevel::Debug, "Kovra::DriverSupport", "DSProductHelper", "LogProductInfo", "%s",
             line.c_str());
   };

@@ -12,7 +12,7 @@ namespace {
 template <class... Arguments>
 void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
                 Arguments... arguments) noexcept {
-  if (!log.IsOn(level)) return;
+  if (!log.IsWanted(level)) return;
   try {
     log.Log(level, "", "CInterface", function, format, arguments...);
   } catch (...) {
@@ -37,14 +37,10 @@ const char* GetHandleTypeName(SQLSMALLINT handleType) {
 }  // namespace
 
 ProfileLogger::ProfileLogger(const char* function, ILogger& log) : m_function(function), m_log(log) {
-  KOVRA_TRACE(4, "Entering function %s", function);
   LogQuietly(m_log, LogLevel::Trace, m_function, "+++++ enter +++++");
 }
 
-ProfileLogger::~ProfileLogger() {
-  KOVRA_TRACE(4, "----- exit ----- %s", m_function);
-  LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
-}
+ProfileLogger::~ProfileLogger() { LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----"); }
 
 void CallEvents::TellObject() const {
   const auto tell = [&](Event event, const auto& object) {
@@ -74,7 +70,6 @@ void CallEvents::TellEnd() const noexcept {
 
 void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
                SQLSMALLINT handleType) noexcept {
-  KOVRA_TRACE(3, "%s: %s %s handle.", function, what, GetHandleTypeName(handleType));
   LogQuietly(log, level, function, "%s %s handle.", what, GetHandleTypeName(handleType));
 }
 

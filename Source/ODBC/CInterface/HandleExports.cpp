@@ -1,9 +1,11 @@
 // The exported functions that are about handles themselves: allocating and freeing them, reading their
 // diagnostics, and those whose handle may be of several kinds.
 
+#include "DSI/Client/DSIMessageSource.h"
 #include "ODBC/Descriptor/Descriptor.h"
 #include "ODBC/Task/DoTask.h"
 #include "ODBC/Task/Tasks.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 
 using namespace Kovra::ODBC;
@@ -26,9 +28,11 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
   } catch (...) {
     // No handle can hold a diagnostic yet, and driver managers only say that the driver failed.
     try {
+      Kovra::DSI::DSIMessageSource messages;
       Platform::SetLogToStdErr(true);
-      Platform::LogToStdErr("[ODBC] Failed to allocate environment handle: " +
-                            TranslateCurrentException().ToString().GetAsUtf8());
+      Platform::LogToStdErr(
+          "[ODBC] Failed to allocate environment handle: " +
+          DescribeCurrentException(&messages, KovraSettingReader::GetDriverLocale()).GetAsUtf8());
       Platform::SetLogToStdErr(false);
     } catch (...) {
     }

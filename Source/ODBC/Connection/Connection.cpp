@@ -352,9 +352,8 @@ SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* suppo
 SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring& text, const TextOut& output) {
   return RunIfAllowed(kNativeSql, ShareSession(), [&] {
     const kovra_wstring native = m_connection->ToNativeSQL(text, {});
-    if (GetLog().IsOn(LogLevel::Debug))
-      GetLog().Log(LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
-                   "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());
+    KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
+              "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());
     output.Write(native, GetDiagManager());
   });
 }

@@ -97,11 +97,10 @@ void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& val
 
 void ConnectionSettings::LogSettings(const char* origin, const DSIConnSettingRequestMap& settings) const {
   ILogger& log = m_connection->GetDriverLog();
-  if (!log.IsOn(LogLevel::Info) && g_traceWord == 0) return;
+  if (!log.IsWanted(LogLevel::Info)) return;
   for (const auto& [key, value] : settings) {
     const std::string name = key.GetAsUtf8();
     const std::string text = m_connection->IsSensitiveSettingKey(key) ? "***" : value.GetStringValue();
-    KOVRA_TRACE(3, "%s setting: \"%s\" = \"%s\"", origin, name.c_str(), text.c_str());
     log.Log(LogLevel::Info, "Kovra::ODBC", "ConnectionSettings", "LoadSettings",
             "%s setting: \"%s\" = \"%s\"", origin, name.c_str(), text.c_str());
   }

@@ -47,7 +47,7 @@ void Driver::LogEncodings() const {
   log("Driver ANSI CHAR Encoding", EncodingTraits::GetEncodingName(kovra_wstring::GetAnsiEncoding()));
   log("Driver Manager WCHAR Encoding",
       EncodingTraits::GetEncodingName(kovra_wstring::GetDriverManagerEncoding()));
-  log("Detected Driver Manager", "unixODBC");
+  log("Detected Driver Manager", "unixODBC, Unknown");
   log("Locale name", Platform::GetDefaultLocaleLanguage().c_str());
   log("Bitness", "64-bit");
 }

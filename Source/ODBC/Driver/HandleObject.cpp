@@ -23,15 +23,13 @@ HandleObject::HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log)
 HandleObject::~HandleObject() { HandleMap::ReturnHandle(m_handle); }
 
 void HandleObject::LogEntrance(const char* function) {
-  KOVRA_TRACE(4, "Entering function %s::%s", GetClassName(m_type), function);
   m_log.LogFunctionEntrance("Kovra::ODBC", GetClassName(m_type), function);
 }
 
 void HandleObject::LogSubject(const char* function, const char* kind, const char* name,
                               std::int32_t id) const {
-  if (!name) name = "unknown";
-  KOVRA_TRACE(3, "%s: %s (%d)", kind, name, id);
-  m_log.Log(LogLevel::Info, "Kovra::ODBC", GetClassName(m_type), function, "%s: %s (%d)", kind, name, id);
+  m_log.Log(LogLevel::Info, "Kovra::ODBC", GetClassName(m_type), function, "%s: %s (%d)", kind,
+            name ? name : "unknown", id);
 }
 
 SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
@@ -43,7 +41,6 @@ SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
     try {
       const ErrorException error = TranslateCurrentException();
       m_diagManager.PostError(error);
-      KOVRA_TRACE(1, "Exception: %s", error.ToString().GetAsUtf8().c_str());
       m_log.LogException("Kovra::ODBC", GetClassName(m_type), function, error);
     } catch (...) {
       // Nothing is left to tell it with.

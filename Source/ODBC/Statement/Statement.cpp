@@ -134,12 +134,9 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   if (text.IsEmpty()) kErrors.invalidLength.Throw();
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
-  if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4) {
-    KOVRA_TRACE(3, "Preparing query: %s", text.GetAsUtf8().c_str());
-    if (GetLog().IsOn(LogLevel::Info))
-      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Statement", "Prepare", "Preparing query: %s",
-                   text.GetAsUtf8().c_str());
-  }
+  if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4)
+    KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::ODBC", "Statement", "Prepare", "Preparing query: %s",
+              text.GetAsUtf8().c_str());
   DropQuery();
   const bool translates = driver.GetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL).GetInt32Value() == 1;
   m_query = std::make_unique<QueryManager>(
@@ -183,9 +180,8 @@ SQLRETURN Statement::Execute(std::stop_token stop) {
 SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
                                             const std::vector<Variant>& arguments) {
   return RunExecution(kCatalogFunction, [&](const std::stop_token& stop) {
-    if (GetLog().IsOn(LogLevel::Info))
-      GetLog().Log(LogLevel::Info, "Kovra::ODBC", "Statement", kCatalogFunction.name, "%s",
-                   FormatCatalogFunction(function, arguments).c_str());
+    KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::ODBC", "Statement", kCatalogFunction.name, "%s",
+              FormatCatalogFunction(function, arguments).c_str());
     if (m_state == StatementState::S4) DropQuery();
     const bool takesIdentifiers =
         m_attributes.GetAttribute(SQL_ATTR_METADATA_ID).GetUIntNativeValue() == SQL_TRUE;

@@ -83,24 +83,14 @@ kovra_wstring ErrorException::ToString() const {
 
 void ErrorException::LogCurrentException(ILogger* logger, const char* nameSpace, const char* className,
                                          const char* functionName) {
-  if (!logger || !logger->IsOn(LogLevel::Error)) return;
-  try {
-    throw;
-  } catch (const ErrorException& exception) {
-    KOVRA_TRACE(1, "Exception: %s", exception.ToString().GetAsUtf8().c_str());
-    logger->LogException(nameSpace, className, functionName, exception);
-  } catch (...) {
-    const std::string text = DescribeCurrentException().GetAsUtf8();
-    KOVRA_TRACE(1, "%s", text.c_str());
-    logger->Log(LogLevel::Error, nameSpace, className, functionName, "%s", text.c_str());
-  }
+  if (logger) logger->LogException(nameSpace, className, functionName, GetCurrentErrorException());
 }
 
-kovra_wstring DescribeCurrentException() {
+kovra_wstring DescribeCurrentException(IMessageSource* source, const std::string& locale) {
   try {
     throw;
   } catch (const ErrorException& exception) {
-    return exception.ToString();
+    return source ? ErrorException(exception).GetMessageText(source, locale) : exception.ToString();
   } catch (const std::exception& exception) {
     return exception.what();
   } catch (const std::string& text) {
@@ -113,6 +103,16 @@ kovra_wstring DescribeCurrentException() {
     return text;
   } catch (...) {
     return u"Unknown exception.";
+  }
+}
+
+ErrorException GetCurrentErrorException() {
+  try {
+    throw;
+  } catch (const ErrorException& exception) {
+    return exception;
+  } catch (...) {
+    return ErrorException::WithText(DIAG_GENERAL_ERROR, 0, DescribeCurrentException());
   }
 }
 

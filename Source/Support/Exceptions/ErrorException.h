@@ -15,6 +15,7 @@ class IMessageSource;
 
 // Who owns a message key, and so which message file holds its text.
 enum ComponentId : std::int32_t {
+  COMPONENT_NONE = 0,  // the text is final
   COMPONENT_ODBC = 1,
   COMPONENT_DSI = 2,
   COMPONENT_SUPPORT = 3,
@@ -38,6 +39,16 @@ class ErrorException {
   virtual ~ErrorException() = default;
   ErrorException(const ErrorException&) = default;
   ErrorException& operator=(const ErrorException&) = default;
+
+  // An error whose text is final, such as one that a server wrote.
+  template <class State>  // DiagState or SqlState
+  static ErrorException WithText(State state, std::int32_t nativeErrorCode, kovra_wstring text,
+                                 std::int32_t row = kUnknown, std::int32_t column = kUnknown) {
+    ErrorException exception(state, COMPONENT_NONE, std::move(text), {}, row, column);
+    exception.m_nativeErrorCode = nativeErrorCode;
+    exception.m_isMessageLoaded = true;
+    return exception;
+  }
 
   static constexpr std::int32_t kUnknown = -1;  // no row, no column
 
@@ -86,7 +97,9 @@ class ErrorException {
   bool m_isMessageLoaded = false;
 };
 
-// Inside a catch block: the exception being handled as text.
-kovra_wstring DescribeCurrentException();
+// Inside a catch block: the exception being handled as text, with its message if there is a source of them,
+kovra_wstring DescribeCurrentException(IMessageSource* source = nullptr, const std::string& locale = {});
+// or as an ErrorException, whatever it is.
+ErrorException GetCurrentErrorException();
 
 }  // namespace Kovra::Support

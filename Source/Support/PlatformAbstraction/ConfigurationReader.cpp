@@ -39,7 +39,7 @@ struct IniSection {
 IniSection ReadIniSection(const std::string& path, const std::string& sectionName) {
   IniSection section;
   if (Platform::IsRelativePath(path)) return section;  // never a stranger's file in the working directory
-  TextFile file(path, OPENMODE_READONLY);
+  TextFile file(path, OPENMODE_READONLY, nullptr, false);
   if (!file.IsOpen()) return section;
   section.fileExists = true;
 

@@ -1,30 +1,16 @@
 #include "Support/PlatformAbstraction/FileHandler.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
-#include <filesystem>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
+#include "Support/PlatformAbstraction/FileSystemUtils.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
-
-namespace {
-
-// Never replaces a file: another process may have put it there just now.
-void RenameFile(const std::string& from, const std::string& to) {
-  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return;
-  // Not every file system can promise that.
-  if (errno == EINVAL && access(to.c_str(), F_OK) != 0) std::rename(from.c_str(), to.c_str());
-}
-
-}  // namespace
 
 FileHandler::FileHandler(const std::string& fileName, std::uint32_t maximumSize, std::uint32_t maximumCount)
     : m_fileName(fileName), m_maximumSize(maximumSize), m_maximumCount(maximumCount) {
@@ -34,33 +20,47 @@ FileHandler::FileHandler(const std::string& fileName, std::uint32_t maximumSize,
 
 bool FileHandler::WriteLine(std::string_view line) noexcept try {
   const std::lock_guard lock(m_lock);
-  if (!m_file || !m_file->IsOpen()) Open();
-  if (!m_file->IsOpen() || !m_file->WriteLine(line)) return false;
+  if (!OpenIfClosed()) return false;
+  m_file->WriteLine(line);
+  m_file->Flush();
   if (m_maximumSize != 0 && m_file->GetFileSize() >= m_maximumSize) RollOver();
   return true;
 } catch (...) {
-  return false;  // no memory
+  return false;
 }
 
-void FileHandler::Open() { m_file.emplace(m_fileName, OPENMODE_APPEND); }
+bool FileHandler::CanWrite() noexcept try {
+  const std::lock_guard lock(m_lock);
+  return OpenIfClosed();
+} catch (...) {
+  return false;
+}
 
-// What can't be moved away stays, and lines are added to it.
+bool FileHandler::OpenIfClosed() {
+  if (!m_file || !m_file->IsOpen()) m_file.emplace(m_fileName, OPENMODE_APPEND, nullptr, false);
+  return m_file->IsOpen();
+}
+
+// What can't be moved away stays, and lines are added to it. Nothing is replaced: another process may have
+// put it there just now.
 void FileHandler::RollOver() {
   // Another process that writes to the same log may have been here first.
   if (m_file->HasName()) {
     // Up to the first number that is free: the maximum may be in the millions.
     std::uint32_t last = 0;
     while (last < m_maximumCount - 1 && access(GetFileName(last).c_str(), F_OK) == 0) ++last;
-    if (last == m_maximumCount - 1) unlink(GetFileName(last).c_str());
-    for (; last > 0; --last) RenameFile(GetFileName(last - 1), GetFileName(last));
+    if (last == m_maximumCount - 1) FileSystemUtils::RemoveFile(GetFileName(last));
+    for (; last > 0; --last) FileSystemUtils::RenameFile(GetFileName(last - 1), GetFileName(last));
   }
-  Open();
+  m_file.reset();
+  OpenIfClosed();
 }
 
 std::string FileHandler::GetFileName(std::uint32_t number) const {
   if (number == 0) return m_fileName;
-  std::filesystem::path path = m_fileName;
-  return path.replace_extension('.' + std::to_string(number) + path.extension().string());
+  const auto [folder, name] = FileSystemUtils::SplitPath(m_fileName);
+  const auto [stem, extension] = FileSystemUtils::SplitExtension(name);
+  return folder + stem + '.' + std::to_string(number) + extension;
 }
 
 std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {

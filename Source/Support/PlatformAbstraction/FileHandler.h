@@ -11,7 +11,7 @@
 namespace Kovra::Support {
 
 // A log file that starts anew when it is full. The older ones are kept under numbered names: driver.log,
-// driver.1.log, driver.2.log, ... Any thread may write.
+// driver.1.log, driver.2.log, ... (a.log, a.log.1, ...). Any thread may write.
 class FileHandler {
  public:
   // A maximum size of 0 means no limit; the maximum count includes the current file and is at least 1, else
@@ -20,9 +20,11 @@ class FileHandler {
 
   // False if the line can't be written. Never throws; the next line tries again.
   bool WriteLine(std::string_view line) noexcept;
+  // Whether the file can be opened.
+  bool CanWrite() noexcept;
 
  private:
-  void Open();
+  bool OpenIfClosed();
   void RollOver();
   std::string GetFileName(std::uint32_t number) const;
 

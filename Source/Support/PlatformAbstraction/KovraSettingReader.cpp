@@ -3,6 +3,7 @@
 #include <mutex>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
@@ -16,35 +17,59 @@ namespace Kovra::Support::KovraSettingReader {
 
 namespace {
 
+struct Registration {
+  ISettingListener* listener;
+  std::string key;
+  bool operator==(const Registration&) const = default;
+};
+
 struct State {
   std::string iniFileName;
   std::string registryKeyPath;
   std::string section;
   bool isLoaded = false;
-  SettingMap settings;
+  SettingMap loaded;
+  SettingMap made;  // by the program
+  std::vector<Registration> registrations;
 
   void Load();
   std::string Find(const std::string& key) const;
+  // Changes settings and tells who listens.
+  template <class Body>
+  void Change(Body&& change);
 };
 
 void State::Load() {
-  SettingMap loaded;
-  if (!IniFileConfigurationReader::LoadConfiguration(loaded, iniFileName, section))
-    RegistryConfigurationReader::LoadConfiguration(loaded, RegistryRoot::CurrentUser,
+  SettingMap settings;
+  if (!IniFileConfigurationReader::LoadConfiguration(settings, iniFileName, section))
+    RegistryConfigurationReader::LoadConfiguration(settings, RegistryRoot::CurrentUser,
                                                    "SOFTWARE\\" + registryKeyPath + '\\' + section);
-  settings = std::move(loaded);
   isLoaded = true;
-
-  const auto disabled = settings.find(u"DisableOptimizedEncodingConverter");
-  StreamConverterFactory::SetUseOptimized(disabled == settings.end() || !disabled->second.GetBoolValue());
+  Change([&] { loaded = std::move(settings); });
 }
 
 std::string State::Find(const std::string& key) const {
-  const auto found = settings.find(Utf8ToWString(key));
-  return found == settings.end() ? "" : found->second.GetStringValue();
+  const kovra_wstring name = Utf8ToWString(key);
+  for (const SettingMap* settings : {&made, &loaded})
+    if (const auto found = settings->find(name); found != settings->end())
+      return found->second.GetStringValue();
+  return "";
 }
 
-constinit std::mutex g_lock;
+template <class Body>
+void State::Change(Body&& change) {
+  const std::vector<Registration> listening = registrations;
+  std::vector<std::string> oldValues;
+  for (const auto& [listener, key] : listening) oldValues.push_back(Find(key));
+  change();
+  StreamConverterFactory::SetUseOptimized(!Variant(Find("DisableOptimizedEncodingConverter")).GetBoolValue());
+  for (std::size_t i = 0; i < listening.size(); ++i) {
+    const std::string value = Find(listening[i].key);
+    if (value != oldValues[i]) listening[i].listener->OnSettingChanged(listening[i].key, oldValues[i], value);
+  }
+}
+
+std::recursive_mutex g_lock;
 
 // Threads may ask while the process exits.
 State& GetState() {
@@ -99,7 +124,9 @@ std::string GetIniFileName() {
 
 void Reset() {
   const std::lock_guard lock(g_lock);
-  GetState() = {};
+  State fresh;
+  fresh.registrations = std::move(GetState().registrations);
+  GetState() = std::move(fresh);
 }
 
 std::string ReadSetting(const std::string& key) {
@@ -107,6 +134,22 @@ std::string ReadSetting(const std::string& key) {
   State& state = GetState();
   if (!state.isLoaded) state.Load();
   return state.Find(key);
+}
+
+void SetSetting(const std::string& key, const std::string& value) {
+  const std::lock_guard lock(g_lock);
+  State& state = GetState();
+  state.Change([&] { state.made.insert_or_assign(Utf8ToWString(key), Utf8ToWString(value)); });
+}
+
+void RegisterListener(ISettingListener& listener, const std::string& key) {
+  const std::lock_guard lock(g_lock);
+  GetState().registrations.push_back({&listener, key});
+}
+
+void UnregisterListener(ISettingListener& listener, const std::string& key) {
+  const std::lock_guard lock(g_lock);
+  std::erase(GetState().registrations, Registration{&listener, key});
 }
 
 bool GetUseLogPrefix() {

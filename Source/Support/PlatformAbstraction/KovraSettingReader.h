@@ -6,6 +6,17 @@
 
 namespace Kovra::Support {
 
+// Told when the value of a setting changes, on the thread that reads or makes the settings and under their
+// lock. It may ask for settings.
+class ISettingListener {
+ public:
+  virtual void OnSettingChanged(const std::string& key, const std::string& oldValue,
+                                const std::string& newValue) = 0;
+
+ protected:
+  ~ISettingListener() = default;
+};
+
 // The driver's own settings, for the whole process: section "Driver" of the ini file beside this library, or
 // the registry if there is no such file. Read at the first question and then kept until Reset. Any thread
 // may ask. Keys are compared without case, in every locale alike.
@@ -22,11 +33,17 @@ void SetIniFileName(const std::string& iniFileName);
 void SetRegistryKeyPath(const std::string& registryKeyPath);
 std::string GetIniFileName();
 
-// Forgets all settings and where they came from.
+// Forgets all settings and where they came from, but not the listeners.
 void Reset();
 
 // The text of a setting, empty when it isn't set.
 std::string ReadSetting(const std::string& key);
+// Goes before what the file or the registry says.
+void SetSetting(const std::string& key, const std::string& value);
+
+// A listener can have several keys, each once.
+void RegisterListener(ISettingListener& listener, const std::string& key);
+void UnregisterListener(ISettingListener& listener, const std::string& key);
 
 inline std::string GetLogLevel() { return ReadSetting("LogLevel"); }
 inline std::string GetLogNamespace() { return ReadSetting("LogNamespace"); }

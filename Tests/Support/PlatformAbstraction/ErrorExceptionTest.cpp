@@ -79,6 +79,27 @@ TEST(ErrorExceptionTest, DescribesWhateverWasThrown) {
   EXPECT_EQ(Describe(1), u"Unknown exception.");
 }
 
+TEST(ErrorExceptionTest, KeepsAFinalText) {
+  MessageSource source;
+  auto exception = ErrorException::WithText(SqlState("08P01"), 7, u"said the server", 3, 4);
+  EXPECT_EQ(exception.GetSqlState(), "08P01");
+  EXPECT_EQ(exception.GetMessageText(&source, "en-US"), u"said the server");
+  EXPECT_EQ(exception.GetNativeErrorCode(&source, "en-US"), 7);
+  EXPECT_EQ(exception.GetColumnNumber(), 4);
+
+  try {
+    throw std::runtime_error("boom");
+  } catch (...) {
+    EXPECT_EQ(GetCurrentErrorException().GetMessageText(&source, "en-US"), u"boom");
+  }
+  try {
+    throw ErrorException(DIAG_22003, COMPONENT_DSI, u"Key");
+  } catch (...) {
+    EXPECT_EQ(GetCurrentErrorException().GetDiagState(), DIAG_22003);
+    EXPECT_EQ(DescribeCurrentException(&source, "en-US"), u"en-US/2/Key/0");
+  }
+}
+
 TEST(AttributeDataTest, GivesOnlyWhatItHolds) {
   const AttributeData number(std::uint32_t{7});
   EXPECT_EQ(number.GetUIntNativeValue(), 7u);

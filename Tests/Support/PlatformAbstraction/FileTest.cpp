@@ -4,7 +4,9 @@
 #include <thread>
 #include <vector>
 
+#include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/FileHandler.h"
+#include "Support/PlatformAbstraction/FileSystemUtils.h"
 #include "TemporaryFolder.h"
 
 namespace Kovra::Support {
@@ -22,6 +24,87 @@ class FileTest : public testing::Test {
   const TemporaryFolder m_folder;
 };
 
+TEST_F(FileTest, OpenModes) {
+  constexpr const char* kFails = nullptr;
+  const struct {
+    FileOpenMode mode;
+    const char* old;  // what "old" holds after one byte was written, and a new file
+    const char* fresh;
+  } cases[] = {
+      {OPENMODE_READONLY, "old", kFails},   {OPENMODE_WRITE_NEW, "x", "x"},
+      {OPENMODE_APPEND, "oldx", "x"},       {OPENMODE_READWRITE, "xld", kFails},
+      {OPENMODE_READWRITE_NEW, "xld", "x"}, {OPENMODE_READAPPEND, "oldx", "x"},
+      {OPENMODE_SWAP, kFails, kFails},
+  };
+  for (const auto& [mode, old, fresh] : cases) {
+    SCOPED_TRACE(mode);
+    m_folder.Write("old", "old");
+    std::filesystem::remove(m_folder.GetPath("fresh"));
+    for (const auto& [name, expected] : {std::pair("old", old), std::pair("fresh", fresh)}) {
+      {
+        BinaryFile file(m_folder.GetPath(name), mode, nullptr, false);
+        if (file.IsOpen()) file.Write("x", 1);
+      }
+      EXPECT_EQ(std::filesystem::exists(m_folder.GetPath(name)), expected != kFails);
+      EXPECT_EQ(m_folder.Read(name), expected ? expected : "");
+    }
+  }
+}
+
+TEST_F(FileTest, SaysWhyItCannotOpen) {
+  m_folder.Write("file", "");
+  for (const auto& [name, mode, reason] :
+       {std::tuple("missing", OPENMODE_READONLY, "No such file or directory"),
+        std::tuple("", OPENMODE_READONLY, "Is a directory"),
+        std::tuple("file/log", OPENMODE_APPEND, "Not a directory"),
+        std::tuple("a/b/log", OPENMODE_APPEND, "No such file or directory")}) {
+    try {
+      BinaryFile file(m_folder.GetPath(name), mode);
+      ADD_FAILURE() << name;
+    } catch (const ProductException& exception) {
+      EXPECT_EQ(exception.GetMessageKey(), u"CannotOpenFile");
+      EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{m_folder.GetPath(name), reason}));
+    }
+  }
+  EXPECT_TRUE(BinaryFile(m_folder.GetPath("a/log"), OPENMODE_APPEND).IsOpen());
+}
+
+TEST_F(FileTest, MovesCutsAndExtends) {
+  BinaryFile file(m_folder.Write("file", "0123456789"), OPENMODE_READWRITE);
+  char digit = 0;
+  EXPECT_EQ(file.Seek(-3, SeekFrom::End), 7);
+  EXPECT_EQ(file.Seek(2, SeekFrom::Backwards), 5);
+  EXPECT_EQ(file.Seek(1, SeekFrom::Forwards), 6);
+  EXPECT_EQ(file.Read(&digit, 1), 1);
+  EXPECT_EQ(digit, '6');
+  EXPECT_EQ(file.Read(&digit, 0), -1);
+  EXPECT_EQ(file.Seek(INT64_MIN, SeekFrom::Backwards), -1);
+  file.TruncateAtCurrent();
+  EXPECT_EQ(file.GetFileSize(), 7);
+  file.Extend(5);
+  EXPECT_EQ(file.GetFileSize(), 7);
+  file.Extend(8);
+  EXPECT_EQ(m_folder.Read("file"), std::string("0123456\0", 8));
+  file.Clear();
+  EXPECT_EQ(file.GetFileSize(), 0);
+  file.Write("x", 1);
+  file.ReOpen(OPENMODE_READONLY);
+  EXPECT_EQ(file.Read(&digit, 1), 1);
+  EXPECT_EQ(file.Write("x", 1), 0);
+  EXPECT_THROW(file.Clear(), ProductException);
+  file.Delete();
+  EXPECT_TRUE(List().empty());
+  EXPECT_EQ(file.Write("x", 1), -1);
+  EXPECT_THROW(file.Flush(), ProductException);
+}
+
+TEST_F(FileTest, RenamingReplacesNothing) {
+  const std::string a = m_folder.Write("a", "a"), b = m_folder.Write("b", "b");
+  EXPECT_FALSE(FileSystemUtils::RenameFile(a, b));
+  EXPECT_EQ(m_folder.Read("b"), "b");
+  EXPECT_TRUE(FileSystemUtils::RenameFile(a, m_folder.GetPath("c")));
+}
+
 TEST_F(FileTest, ReadsLinesOfAnyLength) {
   const std::vector<std::string> lines = {"", std::string(4'095, 'a'), std::string(5'000, 'b'),
                                           std::string("a\0b", 3), "last\r"};
@@ -38,24 +121,34 @@ TEST_F(FileTest, ReadsLinesOfAnyLength) {
 }
 
 TEST_F(FileTest, LogRollsOver) {
-  FileHandler log(m_folder.GetPath("x.log"), 10, 3);
+  FileHandler log(m_folder.GetPath("my.log"), 10, 3);
   for (const char* line : {"12345678", "123456789", "2", "a line longer than the limit", "4", "5"})
     EXPECT_TRUE(log.WriteLine(line));
-  EXPECT_EQ(List(), (std::set<std::string>{"x.log", "x.1.log", "x.2.log"}));
-  EXPECT_EQ(m_folder.Read("x.2.log"), "12345678\n123456789\n");
-  EXPECT_EQ(m_folder.Read("x.1.log"), "2\na line longer than the limit\n");
-  EXPECT_EQ(m_folder.Read("x.log"), "4\n5\n");
+  EXPECT_EQ(List(), (std::set<std::string>{"my.log", "my.1.log", "my.2.log"}));
+  EXPECT_EQ(m_folder.Read("my.2.log"), "12345678\n123456789\n");
+  EXPECT_EQ(m_folder.Read("my.1.log"), "2\na line longer than the limit\n");
+  EXPECT_EQ(m_folder.Read("my.log"), "4\n5\n");
   EXPECT_TRUE(log.WriteLine("123456"));
-  EXPECT_EQ(m_folder.Read("x.1.log"), "4\n5\n123456\n");
-  EXPECT_EQ(m_folder.Read("x.log"), "");
+  EXPECT_EQ(m_folder.Read("my.1.log"), "4\n5\n123456\n");
+  EXPECT_EQ(m_folder.Read("my.log"), "");
+}
+
+TEST_F(FileTest, LogsNamesAreNumberedBeforeTheExtension) {
+  for (const auto& [name, rolled] :
+       {std::pair("driver.log", "driver.1.log"), std::pair("ab.c.d", "ab.c.1.d"),
+        std::pair("driver", "driver.1"), std::pair("a.log", "a.log.1"), std::pair(".log", ".log.1")}) {
+    FileHandler log(m_folder.GetPath(name), 1, 2);
+    EXPECT_TRUE(log.WriteLine("full"));
+    EXPECT_EQ(m_folder.Read(rolled), "full\n") << rolled;
+  }
 }
 
 TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
   constexpr int kThreads = 8, kLines = 2'000;
   constexpr std::uint32_t kAnyCount = 4'294'967'295;  // which must not make rolling over any slower
   // Two handlers stand for two processes that write to one file.
-  FileHandler logs[] = {{m_folder.GetPath("x.log"), 4'000, kAnyCount},
-                        {m_folder.GetPath("x.log"), 4'000, kAnyCount}};
+  FileHandler logs[] = {{m_folder.GetPath("my.log"), 4'000, kAnyCount},
+                        {m_folder.GetPath("my.log"), 4'000, kAnyCount}};
   std::vector<std::thread> threads;
   for (int thread = 0; thread < kThreads; ++thread)
     threads.emplace_back([&, thread] {
@@ -74,19 +167,20 @@ TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
 
 TEST_F(FileTest, LogThatCannotRollOverGoesOn) {
   // Folders that aren't empty can't be removed.
-  std::filesystem::create_directories(m_folder.GetPath("x.1.log/full"));
-  FileHandler log(m_folder.GetPath("x.log"), 3, 2);
+  std::filesystem::create_directories(m_folder.GetPath("my.1.log/full"));
+  FileHandler log(m_folder.GetPath("my.log"), 3, 2);
   for (const char* line : {"one", "two", "three"}) EXPECT_TRUE(log.WriteLine(line));
-  EXPECT_EQ(m_folder.Read("x.log"), "one\ntwo\nthree\n");
+  EXPECT_EQ(m_folder.Read("my.log"), "one\ntwo\nthree\n");
 }
 
 TEST_F(FileTest, LogThatCannotBeWrittenTriesAgain) {
   m_folder.Write("logs", "a file where the folder should be");
-  FileHandler log(m_folder.GetPath("logs/x.log"), 0, 1);
+  FileHandler log(m_folder.GetPath("logs/my.log"), 0, 1);
+  EXPECT_FALSE(log.CanWrite());
   EXPECT_FALSE(log.WriteLine("lost"));
   std::filesystem::remove(m_folder.GetPath("logs"));
   EXPECT_TRUE(log.WriteLine("found"));
-  EXPECT_EQ(m_folder.Read("logs/x.log"), "found\n");
+  EXPECT_EQ(m_folder.Read("logs/my.log"), "found\n");
 
   FileHandler full("/dev/full", 0, 1);
   EXPECT_FALSE(full.WriteLine("no room"));

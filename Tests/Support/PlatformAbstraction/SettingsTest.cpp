@@ -207,6 +207,32 @@ TEST_F(SettingsTest, StreamsCanBeLeftToIcu) {
   EXPECT_THROW(convertBrokenText(), ProductException);
 }
 
+TEST_F(SettingsTest, ListenersHearWhatChanges) {
+  struct Listener : ISettingListener {
+    std::string heard;
+    void OnSettingChanged(const std::string& key, const std::string& oldValue,
+                          const std::string& newValue) override {
+      heard += key + ':' + oldValue + '>' + newValue + ' ' + ReadSetting("B") + ' ';  // it may ask for others
+    }
+  } listener;
+  for (const char* key : {"A", "Missing"}) KovraSettingReader::RegisterListener(listener, key);
+  KovraSettingReader::SetSetting("a", "made");
+  Load("[Driver]\na=1\nb=2\n");
+  ReadSetting("b");
+  ReadSetting("a");
+  KovraSettingReader::SetSetting("a", "1");
+  KovraSettingReader::SetSetting("a", "3");
+  for (const char* key : {"A", "Missing"}) KovraSettingReader::UnregisterListener(listener, key);
+  KovraSettingReader::SetSetting("a", "4");
+  EXPECT_EQ(listener.heard, "A:>made  A:>1 2 A:1>3 2 ");
+}
+
+TEST_F(SettingsTest, ThatTheProgramMakesGoBeforeTheFile) {
+  Load("[Driver]\na=1\nb=2\n");
+  KovraSettingReader::SetSetting("A", "made");
+  EXPECT_EQ(ReadSetting("a") + ReadSetting("b"), "made2");
+}
+
 TEST(VariantTest, Booleans) {
   for (const char* no : {"", "0", "f", "N", "No", "FALSE"}) EXPECT_FALSE(Variant(no).GetBoolValue()) << no;
   for (const char* yes : {"1", "fx", "ja", "00", " "}) EXPECT_TRUE(Variant(yes).GetBoolValue()) << yes;

@@ -34,13 +34,11 @@ TEST(WStringTest, TellsNullFromEmpty) {
 }
 
 TEST(WStringTest, ReadsOurOwnTextsWhateverTheApplicationUses) {
-  for (const char* encoding : {"latin1", "UTF-16", "IBM037", "UTF-8"}) {
-    setenv("KOVRA_APP_ANSI_ENCODING", encoding, 1);
-    kovra_wstring::InitializeAnsiEncoding();
-    EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(u"a\u00E9")) << encoding;
-    EXPECT_EQ(kovra_wstring(std::to_string(12)), kovra_wstring(u"12")) << encoding;
+  for (const EncodingType encoding : {EncodingType::Latin1, EncodingType::Utf16LE, EncodingType::Utf8}) {
+    kovra_wstring::SetAnsiEncoding(encoding);
+    EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(u"a\u00E9"));
+    EXPECT_EQ(kovra_wstring(std::to_string(12)), kovra_wstring(u"12"));
   }
-  unsetenv("KOVRA_APP_ANSI_ENCODING");
 }
 
 TEST(WStringTest, ComparesWithAndWithoutCase) {

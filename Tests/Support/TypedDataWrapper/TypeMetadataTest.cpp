@@ -341,10 +341,13 @@ TEST(SqlDataTest, OwnedBuffersGrowAndStay) {
 TEST(SqlDataTest, AttachedHoldersShowTheBufferOfOthers) {
   const auto metadata = Make(SQL_WVARCHAR, false, true);
   const auto text = SqlDataFactory().CreateNewSqlData(*metadata);
-  char16_t buffer[] = u"abc";
-  text->AttachBuffer(buffer, 6);
+  char buffer[] = "größer";
+  text->AttachBuffer(buffer, 7);
   EXPECT_EQ(text->GetBuffer(), buffer);
-  EXPECT_EQ(text->GetLength(), 6u);
+  EXPECT_EQ(text->GetLength(), 7u);
+  EXPECT_EQ(kovra_wstring(*text), u"größe");
+  text->SetNull(true);
+  EXPECT_TRUE(kovra_wstring(*text).IsNull());
   EXPECT_NE(ErrorOf([&] { text->SetLength(2); }).find("SetLength"), std::string::npos);
 }
 
