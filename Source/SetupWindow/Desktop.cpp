@@ -1,7 +1,11 @@
 #include <gtk/gtk.h>
+#ifdef GDK_WINDOWING_X11
+#include <gdk/gdkx.h>
+#endif
 
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "SetupWindow/Form.h"
 #include "SetupWindow/SetupWindow.h"
@@ -46,6 +50,21 @@ class Desktop : public IDesktop {
     return path;
   }
 
+  void BringForward(int processId) override {
+#ifdef GDK_WINDOWING_X11
+    GdkDisplay* const display = gdk_display_get_default();
+    if (!GDK_IS_X11_DISPLAY(display)) return;
+    for (const unsigned long id : GetProperty(gdk_get_default_root_window(), "_NET_CLIENT_LIST")) {
+      GdkWindow* const window = gdk_x11_window_foreign_new_for_display(display, id);
+      if (!window) continue;  // it has just been closed
+      const std::vector<unsigned long> owner = GetProperty(window, "_NET_WM_PID");
+      if (!owner.empty() && owner[0] == static_cast<unsigned long>(processId))
+        gdk_window_focus(window, GDK_CURRENT_TIME);
+      g_object_unref(window);
+    }
+#endif
+  }
+
   void Await(const std::function<void()>& work) override {
     GtkWidget* const inputSink = gtk_invisible_new();
     gtk_widget_show(inputSink);
@@ -80,6 +99,20 @@ class Desktop : public IDesktop {
     Desktop& m_desktop;
     GtkWindow* const m_before;
   };
+
+#ifdef GDK_WINDOWING_X11
+  static std::vector<unsigned long> GetProperty(GdkWindow* window, const char* name) {
+    int size = 0;
+    unsigned char* data = nullptr;
+    if (!gdk_property_get(window, gdk_atom_intern(name, false), GDK_NONE, 0, 1 << 20, false, nullptr, nullptr,
+                          &size, &data))
+      return {};
+    const auto* const numbers = reinterpret_cast<const unsigned long*>(data);
+    std::vector<unsigned long> values(numbers, numbers + size / sizeof(unsigned long));
+    g_free(data);
+    return values;
+  }
+#endif
 
   int ShowMessage(GtkMessageType type, GtkButtonsType buttons, const std::string& title,
                   const std::string& text) {

@@ -264,6 +264,8 @@ class IDesktop {
   virtual bool Ask(const std::string& title, const std::string& question) = 0;
   // The path of a file that exists. None when the user gives up.
   virtual std::optional<std::string> PickFile() = 0;
+  // Brings the main window of another program to the front, where the desktop lets programs do that.
+  virtual void BringForward(int processId) = 0;
   // Does work that may take minutes on a thread of its own, and returns when it is done and the thread is
   // gone. Meanwhile the windows are painted, but take no input and can't be closed. The work throws nothing.
   virtual void Await(const std::function<void()>& work) = 0;

@@ -24,9 +24,9 @@ struct Method {
 constexpr Method kMethods[] = {
     {"No Authentication", AuthenticationType::None},
     {"Username", AuthenticationType::Username},
-    {"Plain", AuthenticationType::Plain},
-    {"Basic Authentication", AuthenticationType::Plain},
     {"Kerberos", AuthenticationType::Kerberos, HVUtils::IsKerberosAuthSupported},
+    {"Plain", AuthenticationType::Plain},
+    {"Basic Authentication", AuthenticationType::Plain},  // an older name
     {"QorvSASL", AuthenticationType::QorvSasl, HVUtils::IsQorvSaslAuthSupported},
 };
 
@@ -45,6 +45,15 @@ AuthenticationType ParseAuthenticationType(const Support::kovra_wstring& name) {
 
 const char* GetAuthenticationTypeName(AuthenticationType type) {
   return std::ranges::find(kMethods, type, &Method::type)->name;
+}
+
+std::vector<std::string> GetAuthenticationTypeNames() {
+  std::vector<std::string> names;
+  for (const Method& method : kMethods) {
+    if (method.isSupported() && method.name == GetAuthenticationTypeName(method.type))
+      names.push_back(method.name);
+  }
+  return names;
 }
 
 std::string GetSaslPluginPath(bool useOnlySspi) {

@@ -10,6 +10,8 @@
 #include "Halvo/Core/HVServerProperties.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
+#include "Halvo/Setup/HVDialogUtils.h"
+#include "Halvo/Setup/HVMainDialog.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
@@ -95,13 +97,36 @@ void HVConnection::CheckDisplayTimezone() {
   timezone = isUtc ? "utc" : "local";
 }
 
+bool HVConnection::PromptDialog(const DSI::DSIConnSettingResponseMap& response,
+                                DSIConnSettingRequestMap& settings, void* parentWindow,
+                                bool /*onlyRequired*/) {
+  std::string reason;
+  const auto desktop = HVDialogUtils::OpenDesktop(parentWindow, reason);
+  if (!desktop) {
+    kovra_wstring missing;
+    for (const auto& [key, setting] : response) {
+      if (setting.kind == DSI::DSIConnSetting::Kind::Required)
+        missing += (missing.IsNull() ? u"" : u", ") + key;
+    }
+    if (missing.IsNull())
+      KOVRA_THROW(HVException(Support::DIAG_IM008, u"HVNoWindow", {Support::Utf8ToWString(reason)}));
+    KOVRA_THROW(HVException(Support::DIAG_IM008, u"HVNoWindowForSettings",
+                            {Support::Utf8ToWString(reason), missing}));
+  }
+  DSNConfiguration configuration({}, *m_log);
+  configuration.LoadConnectionSettings(settings);
+  if (!HVMainDialog::Show(*desktop, configuration)) return false;
+  configuration.UpdateConnectionSettings(settings);
+  return true;
+}
+
 void HVConnection::HandleDoReset() {
   if (m_client) SetServerProperties(*this, m_settings, *m_client);
 }
 
 void HVConnection::HandleUpdateConnectionSettings(const DSIConnSettingRequestMap& request,
                                                   DSI::DSIConnSettingResponseMap& response) {
-  AskForConnectionSettings(request, response);
+  PreviewConnectionSettings(request, &response);
 }
 
 }  // namespace Kovra::Halvo

@@ -17,6 +17,10 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   // AdvancedProperties may hold anything that a Drill client understands, secrets included.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
 
+  // Shows the window of the setup, with all settings.
+  bool PromptDialog(const DSI::DSIConnSettingResponseMap& response, DSI::DSIConnSettingRequestMap& settings,
+                    void* parentWindow, bool onlyRequired) override;
+
   // Every statement commits itself, so there is never anything to do.
   void BeginTransaction() override {}
   void Commit() override {}

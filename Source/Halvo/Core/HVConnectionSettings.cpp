@@ -44,8 +44,7 @@ Need RequiredWithPassword(const Settings& settings) {
 }
 Need NeededByKerberos(const Settings& settings) {
   if (settings.authenticationType != AuthenticationType::Kerberos) return Need::None;
-  return settings.isSpnRequired.value_or(HVUtils::IsKrbSpnConfigurationRequired()) ? Need::Required
-                                                                                   : Need::Optional;
+  return settings.isSpnRequired ? Need::Required : Need::Optional;
 }
 Need OptionalWithKerberos(const Settings& settings) {
   return settings.authenticationType == AuthenticationType::Kerberos ? Need::Optional : Need::Unasked;
@@ -370,6 +369,7 @@ Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
   settings.minTls =
       ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
   settings.useExactTlsProtocolVersion = given.contains(u"TLSProtocol") && !given.contains(u"Min_TLS");
+  settings.isSpnRequired = HVUtils::IsKrbSpnConfigurationRequired();
   settings.enableDrillClientLog = !HVUtils::IsDrillClientLogSuppressed();
   return settings;
 }
@@ -436,22 +436,24 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
   return settings;
 }
 
-void AskForConnectionSettings(const DSIConnSettingRequestMap& given,
-                              DSI::DSIConnSettingResponseMap& response) {
+HVConnectionSettings PreviewConnectionSettings(const DSIConnSettingRequestMap& given,
+                                               DSI::DSIConnSettingResponseMap* missing) {
   Settings settings = MakeDefaults(given);
   for (const HVSetting& setting : kConnectionSettings) {
     const Need need = setting.getNeed(settings);
+    if (need == Need::None) continue;
     const Variant* value = setting.Find(given);
-    if (!value && need == Need::Optional)
-      DSIConnection::VerifyOptionalSetting(setting.key, given, response, true);
-    if (!value && need == Need::Required)
-      DSIConnection::VerifyRequiredSetting(setting.key, given, response, true);
+    if (missing && !value && need == Need::Optional)
+      DSIConnection::VerifyOptionalSetting(setting.key, given, *missing, true);
+    if (missing && !value && need == Need::Required)
+      DSIConnection::VerifyRequiredSetting(setting.key, given, *missing, true);
     try {
       TakeOver(setting, need, value, settings);
     } catch (const Support::ErrorException&) {
       // Who connects will hear of it.
     }
   }
+  return settings;
 }
 
 }  // namespace Kovra::Halvo

@@ -28,7 +28,7 @@ struct HVConnectionSettings {
   AuthenticationType authenticationType = AuthenticationType::None;
   std::string userName, password, delegationUid;
   std::string krbServiceHost, krbServiceName;
-  std::optional<bool> isSpnRequired;  // by Kerberos; else the product decides
+  bool isSpnRequired = false;  // by Kerberos: host and name of the service
   bool useOnlySspi = false;
   bool enforceSaslEncrypt = false;
   std::string saslPluginDir;
@@ -118,8 +118,9 @@ std::span<const HVSetting> GetAdvancedProperties();
 // Makes a record of what is given. Throws when something is missing or can't be understood.
 HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                             Support::ILogger& log);
-// Adds what is missing to the response, required or optional.
-void AskForConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
-                              DSI::DSIConnSettingResponseMap& response);
+// The same as far as it can be understood: for who looks at settings that aren't complete. Adds what is missing
+// to the response, if there is one, as required or optional.
+HVConnectionSettings PreviewConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
+                                               DSI::DSIConnSettingResponseMap* missing = nullptr);
 
 }  // namespace Kovra::Halvo

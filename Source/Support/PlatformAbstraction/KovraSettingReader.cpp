@@ -1,5 +1,6 @@
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -7,6 +8,7 @@
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
+#include "Support/PlatformAbstraction/ConfigurationWriter.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/PlatformAbstraction/Platform.h"
@@ -197,6 +199,45 @@ EncodingType GetDriverManagerEncoding() {
   if (!name.empty()) ThrowNoEncoding("DriverManagerEncoding setting is not a legal encoding.");
   Platform::LogToStdErr("DriverManagerEncoding setting not loaded, using default: UTF-16_LE.");
   return EncodingType::Utf16LE;
+}
+
+namespace {
+
+struct Sources {
+  std::string iniFile, section, registryKey;
+
+  static Sources Get() {
+    const std::lock_guard lock(g_lock);
+    const State& state = GetState();
+    const bool isBesideLibrary = Platform::IsRelativePath(state.iniFileName);
+    return {(isBesideLibrary ? Platform::GetModuleFolder() : "") + state.iniFileName, state.section,
+            "SOFTWARE\\" + state.registryKeyPath + '\\' + state.section};
+  }
+};
+
+}  // namespace
+
+SettingMap ReadStoredSettings() {
+  const Sources sources = Sources::Get();
+  SettingMap settings;
+  if (!IniFileConfigurationReader::LoadConfiguration(settings, sources.iniFile, sources.section))
+    RegistryConfigurationReader::LoadConfiguration(settings, RegistryRoot::CurrentUser, sources.registryKey);
+  return settings;
+}
+
+bool StoreSettings(const SettingMap& changed) {
+  const Sources sources = Sources::Get();
+  const RegistryFiles registry = RegistryFiles::GetDefault();
+  if (std::filesystem::exists(sources.iniFile))
+    return WriteConfiguration(sources.iniFile, sources.section, changed);
+  // A new ini file would hide what stands there.
+  for (const std::string& file : {registry.currentUser, registry.localMachine}) {
+    if (HasSection(file, sources.registryKey)) return WriteConfiguration(file, sources.registryKey, changed);
+  }
+  if (WriteConfiguration(sources.iniFile, sources.section, changed)) return true;
+  std::error_code ignored;
+  std::filesystem::create_directories(std::filesystem::path(registry.currentUser).parent_path(), ignored);
+  return WriteConfiguration(registry.currentUser, sources.registryKey, changed);
 }
 
 }  // namespace Kovra::Support::KovraSettingReader

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "Support/EncodingType.h"
+#include "Support/PlatformAbstraction/ConfigurationReader.h"
 
 namespace Kovra::Support {
 
@@ -62,6 +63,11 @@ std::string GetErrorMessagesPath(const std::string& baseFolder);
 // Throw StartupInitException when the setting names no encoding.
 EncodingType GetAppCharEncoding();  // None unless set; the environment variable KOVRA_APP_ANSI_ENCODING wins
 EncodingType GetDriverManagerEncoding();  // UTF-16LE unless set
+
+// What the file or the registry says right now; the functions above know what it said at the first question.
+SettingMap ReadStoredSettings();
+// Changes settings there, for programs that start later. False if no file for them can be written.
+bool StoreSettings(const SettingMap& changed);
 
 }  // namespace KovraSettingReader
 

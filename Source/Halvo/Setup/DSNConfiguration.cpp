@@ -1,0 +1,203 @@
+#include "Halvo/Setup/DSNConfiguration.h"
+
+#include <algorithm>
+
+#include "DSI/Client/DSILog.h"
+#include "DSI/Client/ODBCIniReader.h"
+#include "DSI/Client/ODBCIniWriter.h"
+#include "Halvo/Core/HVUtils.h"
+#include "Halvo/Setup/HVSetupException.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+namespace ODBCIniWriter = DSI::ODBCIniWriter;
+using Code = HVSetupException::Code;
+using DSI::DSIConnSettingRequestMap;
+using Support::kovra_wstring;
+using Support::Variant;
+
+constexpr char kDefaultAdvancedProperties[] =
+    "CastAnyToVarchar=true;HandshakeTimeout=5;QueryTimeout=180;TimestampTZDisplayTimezone=local;"
+    "NumberOfPrefetchBuffers=5;ConvertToCast=false;";
+
+constexpr const char16_t* kDriverWideKeys[] = {u"LogLevel", u"LogNamespace", u"LogPath", u"DisableAsync"};
+
+bool IsOneOf(const kovra_wstring& key, std::initializer_list<const char16_t*> names) {
+  return std::ranges::any_of(names, [&](const char16_t* name) { return key.IsEqual(name, false); });
+}
+bool IsDriverWide(const kovra_wstring& key) {
+  return std::ranges::any_of(kDriverWideKeys, [&](const char16_t* name) { return key.IsEqual(name, false); });
+}
+
+void CheckName(const kovra_wstring& name) {
+  if (!ODBCIniWriter::IsValidName(name)) {
+    throw HVSetupException(Code::RequestFailed,
+                           "The name of a data source has at most 32 bytes and none of these characters: "
+                           "[]{}(),;?*=!@\\");
+  }
+}
+
+}  // namespace
+
+void DSNConfiguration::LoadDefaults() {
+  const auto orElse = [](const std::string& text, const char* otherwise) {
+    return text.empty() ? std::string(otherwise) : text;
+  };
+  m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "LoadDefaults");
+  Set(u"Driver", m_driverName.GetAsUtf8());
+  Set(u"ConnectionType", orElse(HVUtils::GetDefaultConnectionType(), "Direct"));
+  Set(u"Host", std::string("localhost"));
+  Set(u"Port", std::string("31010"));
+  Set(u"AuthenticationType", orElse(HVUtils::GetDefaultAuthType(), "No Authentication"));
+  Set(u"Catalog", HVUtils::GetDefaultCatalog());
+  Set(u"Schema", std::string());
+  Set(u"ZKClusterID", HVUtils::GetZKClusterId());
+  Set(u"KrbServiceName", HVUtils::GetDefaultKrbServiceName());
+  Set(u"KrbServiceHost", std::string());
+  Set(u"UseOnlySSPI", false);
+  Set(u"krbSpnConfigurationsRequired", HVUtils::IsKrbSpnConfigurationRequired());
+  Set(u"AdvancedProperties", std::string(kDefaultAdvancedProperties));
+
+  const Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
+  for (const char16_t* key : kDriverWideKeys) {
+    const auto found = stored.find(key);
+    Set(key, found != stored.end() ? found->second.GetStringValue() : std::string());
+  }
+  Set(u"LogLevel", std::to_string(static_cast<int>(DSI::DSILog::ParseLogLevel(Get(u"LogLevel")))));
+  Set(u"DisableAsync", Get(u"DisableAsync") == "1");
+}
+
+void DSNConfiguration::Load(const kovra_wstring& attributes) {
+  m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "Load");
+  m_mode = Mode::ExistingDSN;
+  LoadDefaults();
+  // Some installers put a backslash between the attributes.
+  const std::u16string_view text = attributes.GetView();
+  for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
+    end = std::min(text.find(u'\\', begin), text.size());
+    const std::u16string_view attribute = text.substr(begin, end - begin);
+    if (!attribute.starts_with(u"DSN=")) continue;
+    SetDSN(kovra_wstring(attribute.substr(4)).GetAsUtf8());
+    break;
+  }
+  if (GetDSN().IsEmpty()) throw HVSetupException(Code::InvalidKeywordValue);
+  DSI::ODBCIniReader::ReadSection(GetDSN(), m_settings);
+  ResolveServer();
+}
+
+void DSNConfiguration::LoadConnectionSettings(const DSIConnSettingRequestMap& settings) {
+  m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "LoadConnectionSettings");
+  m_mode = Mode::ConnectionPrompt;
+  m_settings = settings;
+  const auto supply = [&](const char16_t* key, const std::string& value) {
+    if (!value.empty()) m_settings.try_emplace(key, value);
+  };
+  supply(u"AuthenticationType", HVUtils::GetDefaultAuthType());
+  supply(u"ConnectionType", HVUtils::GetDefaultConnectionType());
+  ResolveServer();
+}
+
+// "Server" stands for the address of either kind and counts before it. What the user types must count, too.
+void DSNConfiguration::ResolveServer() {
+  const std::string server = Get(u"Server");
+  if (server.empty()) return;
+  Set(Preview().connectionType == ConnectionType::ZooKeeper ? u"ZKQuorum" : u"Host", server);
+  Set(u"Server", std::string());
+}
+
+kovra_wstring DSNConfiguration::Find(const kovra_wstring& key) const {
+  const auto found = m_settings.find(key);
+  return found != m_settings.end() ? found->second.GetWStringValue() : u"";
+}
+
+void DSNConfiguration::SetDSN(const std::string& name) {
+  CheckName(Support::Utf8ToWString(name));
+  Set(u"DSN", name);
+}
+
+void DSNConfiguration::Set(const char16_t* key, const std::string& value) {
+  m_settings.insert_or_assign(key, Support::Utf8ToWString(value));
+}
+
+void DSNConfiguration::UpdateConnectionSettings(DSIConnSettingRequestMap& settings) const {
+  const auto update = [&](const kovra_wstring& key, const kovra_wstring& value) {
+    const auto old = settings.find(key);
+    if (old == settings.end() ? !value.IsEmpty() : old->second.GetWStringValue() != value)
+      settings.insert_or_assign(key, value);
+  };
+  for (const auto& [key, value] : m_settings) {
+    if (!IsDriverWide(key) && !IsOneOf(key, {u"DSN", u"Driver", u"Description"}))
+      update(key, value.GetWStringValue());
+  }
+  if (Preview().authenticationType != AuthenticationType::Plain) return;
+  if (!m_password.empty()) update(u"PWD", Support::Utf8ToWString(m_password));
+  settings.try_emplace(u"PWD", u"");
+}
+
+std::string DSNConfiguration::FindFault(const kovra_wstring& key, const kovra_wstring& value) {
+  const std::string text = value.GetAsUtf8();
+  const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
+  if (std::ranges::any_of(text, isControl))
+    return "has a control character, which can't be stored; remove it.";
+  if (IsDriverWide(key) && text.find_first_of("#;") != text.npos)
+    return "has a \"#\" or \";\", which begins a comment in the driver's settings; choose another.";
+  const std::size_t length = key.GetAsUtf8().size() + 1 + text.size();
+  if (!IsDriverWide(key) && length > ODBCIniWriter::kMaxLineLength) {
+    return "is too long for odbc.ini; shorten it by " +
+           std::to_string(length - ODBCIniWriter::kMaxLineLength) + " bytes.";
+  }
+  return {};
+}
+
+bool DSNConfiguration::IsTaken() const {
+  DSIConnSettingRequestMap entries;
+  if (m_mode == Mode::NewDSN) DSI::ODBCIniReader::ReadSection(GetDSN(), entries);
+  return !entries.empty();
+}
+
+void DSNConfiguration::Save() const {
+  m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "Save");
+  const kovra_wstring name = GetDSN();
+  CheckName(name);
+  for (const auto& [key, value] : m_settings) {
+    const std::string fault = FindFault(key, value.GetWStringValue());
+    if (!fault.empty()) throw HVSetupException(Code::RequestFailed, key.GetAsUtf8() + " " + fault);
+  }
+  SaveDriverWideSettings();
+
+  static constexpr char kRefused[] = "odbc.ini can't be written; check that you may change it.";
+  DSIConnSettingRequestMap stored;
+  if (m_mode == Mode::NewDSN) {
+    if (!ODBCIniWriter::CreateSection(name, m_driverName))
+      throw HVSetupException(Code::RequestFailed, kRefused);
+    stored.emplace(u"Driver", m_driverName);
+  } else {
+    DSI::ODBCIniReader::ReadSection(name, stored);
+  }
+  for (const auto& [key, value] : m_settings) {
+    if (key.IsEmpty() || IsDriverWide(key) || IsOneOf(key, {u"DSN"})) continue;
+    const auto old = stored.find(key);
+    if (old != stored.end() && old->second == value) continue;
+    if (!ODBCIniWriter::WriteEntry(name, key, value.GetWStringValue()))
+      throw HVSetupException(Code::RequestFailed, kRefused);
+  }
+}
+
+void DSNConfiguration::SaveDriverWideSettings() const {
+  const Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
+  Support::SettingMap changed;
+  for (const char16_t* key : kDriverWideKeys) {
+    const auto found = stored.find(key);
+    std::string old = found != stored.end() ? found->second.GetStringValue() : std::string();
+    if (key == std::u16string_view(u"LogLevel"))
+      old = std::to_string(static_cast<int>(DSI::DSILog::ParseLogLevel(old)));
+    if (key == std::u16string_view(u"DisableAsync")) old = old == "1" ? "1" : "0";
+    if (Get(key) != old) changed.emplace(key, Find(key));
+  }
+  if (!changed.empty() && !Support::KovraSettingReader::StoreSettings(changed))
+    throw HVSetupException(Code::SettingsNotWritten);
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,82 @@
+#include "Halvo/Setup/HVDialogUtils.h"
+
+#include <dlfcn.h>
+
+#include <exception>
+
+#include "DSI/IDriver.h"
+#include "DSI/SharedSingletonManager.h"
+#include "DriverSupport/Product/DSProductHelper.h"
+#include "Support/Exceptions/ErrorException.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/PlatformAbstraction/Platform.h"
+#include "Support/StringUtils.h"
+
+namespace Kovra::Halvo::HVDialogUtils {
+
+std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason) {
+  // Two versions of GTK end the process while the second one starts.
+  for (const char* other : {"libgtk-x11-2.0.so.0", "libgtk-4.so.1"}) {
+    if (void* const library = dlopen(other, RTLD_LAZY | RTLD_NOLOAD)) {
+      dlclose(library);
+      reason = "this program uses another version of GTK than 3; use one that doesn't";
+      return nullptr;
+    }
+  }
+  const std::string path = Support::Platform::GetModuleFolder() + SetupWindow::kModuleFile;
+  // GTK can't be unloaded.
+  void* const module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+  if (!module) {
+    const char* const error = dlerror();
+    reason = "its library can't be loaded; install GTK 3 (" + std::string(error ? error : path) + ")";
+    return nullptr;
+  }
+  const auto open = reinterpret_cast<SetupWindow::OpenDesktop>(dlsym(module, SetupWindow::kOpenDesktop));
+  if (open) return open(parentWindow, reason);
+  reason = path + " belongs to another driver; install this one again";
+  return nullptr;
+}
+
+std::string GetItemText(const IWindow& window, int control) {
+  std::string text = window.GetText(control);
+  for (char& c : text) {
+    if (c == '\n' || c == '\r' || c == '\t') c = ' ';
+  }
+  return std::string(Support::StringUtils::Trim(text));
+}
+
+std::string GetText(std::int32_t stringId) {
+  return DriverSupport::DSProductHelper::LoadStringResource(stringId).GetAsUtf8();
+}
+
+void ShowErrorMessage(IDesktop& desktop, const std::string& text) { desktop.ShowError(GetText(110), text); }
+
+std::string DescribeCurrentException(Support::ILogger& log, const char* className) {
+  Support::ErrorException::LogCurrentException(&log, "Kovra::Halvo", className, "DescribeCurrentException");
+  try {
+    throw;
+  } catch (Support::ErrorException& error) {
+    return error
+        .GetMessageText(&DSI::GetCurrentDriver()->GetMessageSource(),
+                        Support::KovraSettingReader::GetDriverLocale())
+        .GetAsUtf8();
+  } catch (const std::exception& error) {
+    return error.what();
+  } catch (...) {
+    return GetText(107);
+  }
+}
+
+void Await(IDesktop& desktop, const std::function<void()>& work) {
+  std::exception_ptr failure;
+  desktop.Await([&] {
+    try {
+      work();
+    } catch (...) {
+      failure = std::current_exception();
+    }
+  });
+  if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace Kovra::Halvo::HVDialogUtils

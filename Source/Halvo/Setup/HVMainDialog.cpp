@@ -1,0 +1,290 @@
+#include "Halvo/Setup/HVMainDialog.h"
+
+#include <algorithm>
+
+#include "DriverSupport/Product/DSProductHelper.h"
+#include "Halvo/Core/HVAuthentication.h"
+#include "Halvo/Core/HVUtils.h"
+#include "Halvo/Setup/FieldChecks.h"
+#include "Halvo/Setup/HVDialogUtils.h"
+#include "Halvo/Setup/HVLoggingDialog.h"
+#include "Halvo/Setup/HVSSLOptionsDialog.h"
+#include "Halvo/Setup/HVSetupConnection.h"
+#include "Halvo/Setup/HVSetupException.h"
+#include "Halvo/Setup/HVTestResultDialog.h"
+#include "Halvo/Setup/HalvoExplorer.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+
+namespace Kovra::Halvo {
+namespace {
+
+namespace DSProductHelper = DriverSupport::DSProductHelper;
+using namespace SetupWindow;
+using HVDialogUtils::GetItemText;
+using HVDialogUtils::GetText;
+using Mode = DSNConfiguration::Mode;
+
+// The lines of text, and the settings that they show.
+struct Field {
+  int control;
+  const char16_t* key;
+  ConnectionType connectionType = ConnectionType::Unknown;  // for which it counts, if only for one
+};
+constexpr Field kFields[] = {
+    {kDescription, u"Description"},
+    {kQuorum, u"ZKQuorum", ConnectionType::ZooKeeper},
+    {kClusterId, u"ZKClusterID", ConnectionType::ZooKeeper},
+    {kHost, u"Host", ConnectionType::Direct},
+    {kPort, u"Port", ConnectionType::Direct},
+    {kUser, u"UID"},
+    {kKrbServiceHost, u"KrbServiceHost"},
+    {kKrbServiceName, u"KrbServiceName"},
+    {kDelegationUser, u"DelegationUID"},
+    {kCatalog, u"Catalog"},
+    {kSchema, u"Schema"},
+    {kAdvancedProperties, u"AdvancedProperties"},
+};
+
+// The caption beside a control.
+std::string GetLabel(int control) {
+  const Control* const at = std::ranges::find(kMainControls, control, &Control::id);
+  std::string label = at[-1].caption;
+  if (label.ends_with(':')) label.pop_back();
+  return label;
+}
+
+bool IsBlank(const IWindow& window, int control) { return GetItemText(window, control).empty(); }
+
+ConnectionType GetConnectionType(const IWindow& window) {
+  return window.IsChecked(kDirect) ? ConnectionType::Direct : ConnectionType::ZooKeeper;
+}
+
+AuthenticationType GetAuthenticationType(const std::string& name) {
+  try {
+    return ParseAuthenticationType(Support::Utf8ToWString(name));
+  } catch (const Support::ErrorException&) {
+    return AuthenticationType::None;  // one that this driver doesn't have
+  }
+}
+
+}  // namespace
+
+bool HVMainDialog::Show(IDesktop& desktop, DSNConfiguration& configuration) {
+  configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVMainDialog", "Show");
+  HVMainDialog dialog(desktop, configuration);
+  return desktop.Run(WindowType::Main, dialog);
+}
+
+void HVMainDialog::Initialize(IWindow& window) {
+  window.SetVisible(kIcon, DSProductHelper::GetVendorName() == "Kovra");
+  window.SetVisible(kExplorer, !HVUtils::IsHalvoExplorerSuppressed());
+  window.SetVisible(kSslOptions, HVUtils::IsSslSupported());
+  InitializeDialogText(window);
+
+  const HVConnectionSettings shown = m_configuration.Preview();
+  window.SetText(kName, m_configuration.GetDSN().GetAsUtf8());
+  for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
+  InitializeAuthenticationCombobox(window);
+  window.SetChecked(kUseOnlySspi, shown.useOnlySspi);
+  window.SetChecked(kSpnRequired, shown.isSpnRequired);
+  window.SetChecked(shown.connectionType == ConnectionType::ZooKeeper ? kZooKeeper : kDirect, true);
+
+  window.SetEnabled(kName, m_configuration.GetMode() == Mode::NewDSN);
+  window.SetEnabled(kDescription, !IsPrompt());
+  window.SetEnabled(kDisableAsync, !IsPrompt());
+  window.SetVisible(kTest, !IsPrompt());
+  window.SetVisible(kLoggingOptions, !IsPrompt());
+  window.SetChecked(kDisableAsync, (IsPrompt() ? Support::KovraSettingReader::ReadSetting("DisableAsync")
+                                               : m_configuration.Get(u"DisableAsync")) == "1");
+  CheckEnableAuthenticationControls(window);
+  UpdateConnectionTypeControls(window);
+}
+
+void HVMainDialog::InitializeDialogText(IWindow& window) const {
+  window.SetText(kTitle, DSProductHelper::GetDriverName() + GetText(IsPrompt() ? 137 : 121));
+  window.SetText(kVersion, "v" + DSProductHelper::GetDriverVersion() + GetText(120));
+  if (HVUtils::IsDrillReferenceSuppressed()) window.SetText(kDirect, "Direct to Server");
+}
+
+void HVMainDialog::InitializeAuthenticationCombobox(IWindow& window) const {
+  window.SetList(kAuthenticationType, GetAuthenticationTypeNames());
+  window.SetText(kAuthenticationType, GetAuthenticationTypeName(
+                                          GetAuthenticationType(m_configuration.Get(u"AuthenticationType"))));
+  const bool hasKerberos = HVUtils::IsKerberosAuthSupported();
+  window.SetVisible(kUseOnlySspi, hasKerberos);
+  window.SetVisible(kSpnRequired, hasKerberos);
+}
+
+void HVMainDialog::Click(IWindow& window, int control) {
+  switch (control) {
+    case kOk:
+      return DoOkAction(window);
+    case kCancel:
+      return window.Close(false);
+    case kZooKeeper:
+    case kDirect:
+      m_hasCatalogs = m_hasSchemas = false;
+      return UpdateConnectionTypeControls(window);
+    case kTest:
+      return UseFields(window, [&](DSNConfiguration& configuration) {
+        HVTestResultDialog::Show(m_desktop, configuration);
+      });
+    case kExplorer:
+      return UseFields(
+          window, [&](DSNConfiguration& configuration) { HalvoExplorer::Show(m_desktop, configuration); });
+    case kLoggingOptions:
+      HVLoggingDialog::Show(m_desktop, m_configuration);
+      return;
+    case kSslOptions:
+      HVSSLOptionsDialog::Show(m_desktop, m_configuration);
+      return;
+  }
+}
+
+void HVMainDialog::Change(IWindow& window, int control) {
+  if (control == kAuthenticationType) CheckEnableAuthenticationControls(window);
+  for (const int address : {kHost, kPort, kQuorum, kClusterId, kAdvancedProperties}) {
+    if (control == address) m_hasCatalogs = m_hasSchemas = false;
+  }
+  CheckEnableButtons(window);
+}
+
+void HVMainDialog::OpenList(IWindow& window, int control) {
+  bool& isLoaded = control == kCatalog ? m_hasCatalogs : m_hasSchemas;
+  if (isLoaded) return;
+  try {
+    DSI::DSIConnSettingRequestMap settings;
+    ReadFields(window).UpdateConnectionSettings(settings);
+    std::vector<std::string> names;
+    HVDialogUtils::Await(m_desktop, [&] {
+      HVSetupConnection connection(settings);
+      names = control == kCatalog ? connection.GetCatalogs() : connection.GetSchemas();
+    });
+    std::ranges::sort(names);
+    window.SetList(control, names);
+    isLoaded = true;
+  } catch (...) {
+    HVDialogUtils::ShowErrorMessage(
+        m_desktop, HVDialogUtils::DescribeCurrentException(m_configuration.GetLog(), "HVMainDialog"));
+  }
+}
+
+void HVMainDialog::CheckEnableAuthenticationControls(IWindow& window) const {
+  const std::string name = window.GetText(kAuthenticationType);
+  m_configuration.GetLog().Log(Support::LogLevel::Info, "Kovra::Halvo", "HVMainDialog",
+                               "CheckEnableAuthenticationControls", "Selected %s.", name.c_str());
+  const AuthenticationType type = GetAuthenticationType(name);
+  const bool isPlain = type == AuthenticationType::Plain, isKerberos = type == AuthenticationType::Kerberos;
+  window.SetEnabled(kUser, isPlain || type == AuthenticationType::Username);
+  window.SetEnabled(kPassword, isPlain);
+  window.SetEnabled(kDelegationUser, type != AuthenticationType::None);
+  for (const int control : {kKrbServiceHost, kKrbServiceName, kUseOnlySspi, kSpnRequired})
+    window.SetEnabled(control, isKerberos);
+}
+
+void HVMainDialog::UpdateConnectionTypeControls(IWindow& window) const {
+  const bool isDirect = GetConnectionType(window) == ConnectionType::Direct;
+  for (const int control : {kQuorum, kQuorumLabel, kClusterId, kClusterIdLabel})
+    window.SetEnabled(control, !isDirect);
+  for (const int control : {kHost, kPort}) window.SetEnabled(control, isDirect);
+  CheckEnableButtons(window);
+}
+
+void HVMainDialog::CheckEnableButtons(IWindow& window) const {
+  bool isComplete = IsPrompt() || !IsBlank(window, kName);
+  for (const Field& field : kFields) {
+    if (field.connectionType == GetConnectionType(window) && IsBlank(window, field.control))
+      isComplete = false;
+  }
+  window.SetEnabled(kOk, isComplete);
+  window.SetEnabled(kTest, isComplete);
+}
+
+std::string HVMainDialog::FindFault(const IWindow& window) const {
+  const auto passes = [&](bool (*check)(std::u16string_view), int control) {
+    return check(Support::Utf8ToWString(GetItemText(window, control)).GetView());
+  };
+  if (window.IsChecked(kDirect)) {
+    if (!passes(FieldChecks::IsHostName, kHost) || !passes(FieldChecks::IsPort, kPort)) {
+      return "Incorrect Hostname or Port format.\n\nHost names can start and end with alphanumeric "
+             "characters but "
+             "they cannot contain symbols except hyphens and periods.\nPorts are integers from 1-65535.";
+    }
+  } else {
+    if (!passes(FieldChecks::IsQuorum, kQuorum)) {
+      return "Incorrect Zookeeper format.\n\nZookeeper addresses are lists of colon-separated hostnames and "
+             "ports. "
+             "Each item on the list is separated by a comma.\nEg. host1:port1,host2:port2";
+    }
+    if (!passes(FieldChecks::IsClusterId, kClusterId)) {
+      return "Incorrect Cluster ID format. \n\nCluster ID cannot not contain symbols except hyphens, periods "
+             "and "
+             "underscores. A path to the Cluster ID is optional (default path '" +
+             HVUtils::GetZKQuorumRoot() + "').";
+    }
+  }
+  const AuthenticationType type = GetAuthenticationType(window.GetText(kAuthenticationType));
+  const bool hasUser = type == AuthenticationType::Username || type == AuthenticationType::Plain;
+  if (hasUser && IsBlank(window, kUser)) {
+    return "Username cannot be empty. \nPlease select \"No Authentication\" if a username is not required.";
+  }
+  if (type == AuthenticationType::Kerberos && window.IsChecked(kSpnRequired)) {
+    if (IsBlank(window, kKrbServiceHost)) return "Host FQDN cannot be empty for Kerberos authentication.";
+    if (IsBlank(window, kKrbServiceName)) return "Service name cannot be empty for Kerberos authentication.";
+  }
+  if (!passes(FieldChecks::IsAdvancedProperties, kAdvancedProperties)) {
+    return "Incorrect Advanced Properties format. \n\nAdvanced properties are semicolon-separated key-value "
+           "pairs.\n"
+           "Eg. key1=value1;key2=value2";
+  }
+  if (IsPrompt()) return {};
+  for (const Field& field : kFields) {
+    const std::string fault =
+        DSNConfiguration::FindFault(field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
+    if (!fault.empty()) return "The field \"" + GetLabel(field.control) + "\" " + fault;
+  }
+  return {};
+}
+
+DSNConfiguration HVMainDialog::ReadFields(const IWindow& window) const {
+  DSNConfiguration configuration = m_configuration;
+  const ConnectionType type = GetConnectionType(window);
+  for (const Field& field : kFields) {
+    if (field.connectionType == ConnectionType::Unknown || field.connectionType == type)
+      configuration.Set(field.key, GetItemText(window, field.control));
+  }
+  configuration.Set(u"ConnectionType", std::string(type == ConnectionType::Direct ? "Direct" : "ZooKeeper"));
+  configuration.Set(u"AuthenticationType", window.GetText(kAuthenticationType));
+  configuration.SetPassword(window.GetText(kPassword));
+  configuration.Set(u"krbSpnConfigurationsRequired", window.IsChecked(kSpnRequired));
+  configuration.Set(u"UseOnlySSPI", window.IsChecked(kUseOnlySspi));
+  configuration.Set(u"DisableAsync", window.IsChecked(kDisableAsync));
+  return configuration;
+}
+
+template <class Body>
+void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
+  std::string fault = FindFault(window);
+  try {
+    if (fault.empty()) {
+      DSNConfiguration configuration = ReadFields(window);
+      if (!IsPrompt()) configuration.SetDSN(GetItemText(window, kName));
+      return body(configuration);
+    }
+  } catch (...) {
+    fault = HVDialogUtils::DescribeCurrentException(m_configuration.GetLog(), "HVMainDialog");
+  }
+  HVDialogUtils::ShowErrorMessage(m_desktop, fault);
+}
+
+void HVMainDialog::DoOkAction(IWindow& window) {
+  UseFields(window, [&](DSNConfiguration& configuration) {
+    const std::string question = "There is a data source \"" + configuration.GetDSN().GetAsUtf8() +
+                                 "\" already. Shall this one take its place?";
+    if (configuration.IsTaken() && !m_desktop.Ask(GetText(110), question)) return;
+    m_configuration = configuration;
+    window.Close(true);
+  });
+}
+
+}  // namespace Kovra::Halvo

@@ -1,0 +1,107 @@
+#include "Halvo/Setup/HVSSLOptionsDialog.h"
+
+#include "DriverSupport/Product/DSProductHelper.h"
+#include "Halvo/Setup/HVDialogUtils.h"
+#include "Support/PlatformAbstraction/Platform.h"
+
+namespace Kovra::Halvo::HVSSLOptionsDialog {
+namespace {
+
+using namespace SetupWindow;
+using DriverSupport::TlsVersion;
+using DriverSupport::DSSslUtils::ParseTlsVersion;
+using HVDialogUtils::GetItemText;
+
+struct Flag {
+  int control;
+  const char16_t* key;
+  bool HVConnectionSettings::*member;
+};
+constexpr Flag kFlags[] = {
+    {kEnableSsl, u"SSL", &HVConnectionSettings::isTlsEnabled},
+    {kDisableHostVerification, u"DisableHostVerification", &HVConnectionSettings::disableHostVerification},
+    {kDisableCertificateVerification, u"DisableCertificateVerification",
+     &HVConnectionSettings::disableCertificateVerification},
+    {kUseSystemTrustStore, u"UseSystemTrustStore", &HVConnectionSettings::useSystemTrustStore},
+};
+const std::vector<std::string> kVersions = {"1.0", "1.1", "1.2"};  // by TlsVersion
+
+class Dialog : public IWindowHandler {
+ public:
+  Dialog(IDesktop& desktop, DSNConfiguration& configuration)
+      : m_desktop(desktop), m_configuration(configuration) {}
+
+  void Initialize(IWindow& window) override {
+    const HVConnectionSettings shown = m_configuration.Preview();
+    for (const Flag& flag : kFlags) window.SetChecked(flag.control, shown.*flag.member);
+    window.SetText(kExactTlsVersion, shown.tlsProtocol);
+    window.SetList(kMinimumTlsVersion, kVersions);
+    window.SetText(kMinimumTlsVersion, GetMinimum(shown.minTls));
+    window.SetChecked(shown.useExactTlsProtocolVersion ? kExactTls : kMinimumTls, true);
+    window.SetText(kTrustedCertificate, shown.trustedCerts);
+    Enable(window);
+  }
+
+  void Click(IWindow& window, int control) override {
+    if (control == kBrowse) {
+      if (const std::optional<std::string> file = m_desktop.PickFile())
+        window.SetText(kTrustedCertificate, *file);
+    } else if (control == kCancel) {
+      window.Close(false);
+    } else if (control == kSslOk) {
+      DoOkAction(window);
+    } else {
+      Enable(window);
+    }
+  }
+  void Change(IWindow&, int) override {}
+  void OpenList(IWindow&, int) override {}
+
+ private:
+  // The entry for a version. None means that there is no lower limit, which only some products allow.
+  static std::string GetMinimum(TlsVersion version) {
+    using DriverSupport::DSProductHelper::GetProductSetting;
+    if (version == TlsVersion::Unrestricted && GetProductSetting("allow-ssl2-and-ssl3") != "1")
+      version = ParseTlsVersion(GetProductSetting("min-tls"), TlsVersion::Tls12);
+    return version == TlsVersion::Unrestricted ? "" : kVersions[static_cast<int>(version)];
+  }
+
+  static void Enable(IWindow& window) {
+    const bool isOn = window.IsChecked(kEnableSsl), isExact = window.IsChecked(kExactTls);
+    for (const int control : {kDisableHostVerification, kDisableCertificateVerification, kUseSystemTrustStore,
+                              kExactTls, kMinimumTls})
+      window.SetEnabled(control, isOn);
+    window.SetEnabled(kTrustedCertificate, isOn && !window.IsChecked(kUseSystemTrustStore));
+    window.SetEnabled(kExactTlsVersion, isOn && isExact);
+    window.SetEnabled(kMinimumTlsVersion, isOn && !isExact);
+  }
+
+  void DoOkAction(IWindow& window) {
+    const std::string fault = DSNConfiguration::FindFault(
+        u"TrustedCerts", Support::Utf8ToWString(GetItemText(window, kTrustedCertificate)));
+    if (!fault.empty())
+      return HVDialogUtils::ShowErrorMessage(m_desktop, "The field \"Trusted Certificate\" " + fault);
+    for (const Flag& flag : kFlags) m_configuration.Set(flag.key, window.IsChecked(flag.control));
+    if (!window.IsChecked(kUseSystemTrustStore))
+      m_configuration.Set(u"TrustedCerts", GetItemText(window, kTrustedCertificate));
+    const bool isExact = window.IsChecked(kExactTls);
+    m_configuration.Set(u"UseExactTLSProtocolVersion", isExact);
+    const std::string version = GetItemText(window, isExact ? kExactTlsVersion : kMinimumTlsVersion);
+    if (isExact) m_configuration.Set(u"TLSProtocol", version);
+    if (!isExact && !version.empty()) m_configuration.Set(u"Min_TLS", version);
+    window.Close(true);
+  }
+
+  IDesktop& m_desktop;
+  DSNConfiguration& m_configuration;
+};
+
+}  // namespace
+
+bool Show(IDesktop& desktop, DSNConfiguration& configuration) {
+  configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVSSLOptionsDialog", "Show");
+  Dialog dialog(desktop, configuration);
+  return desktop.Run(WindowType::Ssl, dialog);
+}
+
+}  // namespace Kovra::Halvo::HVSSLOptionsDialog

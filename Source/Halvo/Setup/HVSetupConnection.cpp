@@ -1,0 +1,50 @@
+#include "Halvo/Setup/HVSetupConnection.h"
+
+#include "DSI/IDataEngine.h"
+#include "DSI/IDriver.h"
+#include "DSI/IStatement.h"
+#include "DSI/SharedSingletonManager.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+
+namespace Kovra::Halvo {
+
+HVSetupConnection::HVSetupConnection(const DSI::DSIConnSettingRequestMap& settings)
+    : m_environment(DSI::GetCurrentDriver()->CreateEnvironment()),
+      m_connection(m_environment->CreateConnection()) {
+  DSI::DSIConnSettingResponseMap missing;  // connecting says it better
+  m_connection->UpdateConnectionSettings(settings, missing);
+  m_connection->Connect(settings);
+}
+
+HVSetupConnection::~HVSetupConnection() { m_connection->Disconnect(); }
+
+std::vector<std::string> HVSetupConnection::GetCatalogs() {
+  return List(DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}, 0);
+}
+
+std::vector<std::string> HVSetupConnection::GetSchemas() {
+  return List(DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}, 1);
+}
+
+std::vector<std::string> HVSetupConnection::List(DSI::CatalogFunction function,
+                                                 std::vector<Support::Variant> arguments,
+                                                 std::uint16_t column) {
+  const auto statement = m_connection->CreateStatement();
+  const auto dataEngine = statement->CreateDataEngine();
+  const auto executor = dataEngine->PrepareCatalogFunction({function, std::move(arguments)});
+  executor->Execute({});
+  DSI::IResult& result = *executor->GetResults().GetCurrentResult();
+  const auto columns = result.GetSelectColumns();
+  const auto cell = Support::SqlDataFactory().CreateNewSqlData(columns->GetColumn(column).GetMetadata());
+  std::vector<std::string> names;
+  while (result.Move()) {
+    cell->SetNull(false);
+    result.RetrieveData(column, *cell);
+    const Support::kovra_wstring name(cell->GetBuffer(), static_cast<std::int64_t>(cell->GetLength()),
+                                      cell->GetMetadata().GetEncoding());
+    names.push_back(cell->IsNull() ? "" : name.GetAsUtf8());
+  }
+  return names;
+}
+
+}  // namespace Kovra::Halvo

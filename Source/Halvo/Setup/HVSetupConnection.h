@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "DSI/CatalogFunction.h"
+#include "DSI/IConnection.h"
+#include "DSI/IEnvironment.h"
+
+namespace Kovra::Halvo {
+
+// A connection of the setup's own, to try settings and to ask the server what it has. Needs no ODBC handle.
+class HVSetupConnection {
+ public:
+  // Connects. Throws what an application would read.
+  explicit HVSetupConnection(const DSI::DSIConnSettingRequestMap& settings);
+  ~HVSetupConnection();
+  HVSetupConnection(const HVSetupConnection&) = delete;
+  HVSetupConnection& operator=(const HVSetupConnection&) = delete;
+
+  std::vector<std::string> GetCatalogs();
+  std::vector<std::string> GetSchemas();
+
+ private:
+  std::vector<std::string> List(DSI::CatalogFunction function, std::vector<Support::Variant> arguments,
+                                std::uint16_t column);
+
+  std::unique_ptr<DSI::IEnvironment> m_environment;
+  std::unique_ptr<DSI::IConnection> m_connection;
+};
+
+}  // namespace Kovra::Halvo
