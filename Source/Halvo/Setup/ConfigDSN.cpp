@@ -88,7 +88,7 @@ BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, 
       text = error.what();
       ShowErrorMessage(parentWindow, text);
     } catch (...) {
-      text = HVDialogUtils::DescribeCurrentException(DSI::GetCurrentDriver()->GetDriverLog(), "ConfigDSN");
+      text = HVDialogUtils::DescribeCurrentError(DSI::GetCurrentDriver()->GetDriverLog(), "ConfigDSN");
     }
   } catch (const std::exception& error) {
     text = error.what();

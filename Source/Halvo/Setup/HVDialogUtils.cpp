@@ -51,8 +51,8 @@ std::string GetText(std::int32_t stringId) {
 
 void ShowErrorMessage(IDesktop& desktop, const std::string& text) { desktop.ShowError(GetText(110), text); }
 
-std::string DescribeCurrentException(Support::ILogger& log, const char* className) {
-  Support::ErrorException::LogCurrentException(&log, "Kovra::Halvo", className, "DescribeCurrentException");
+std::string DescribeCurrentError(Support::ILogger& log, const char* className) {
+  Support::ErrorException::LogCurrentException(&log, "Kovra::Halvo", className, "DescribeCurrentError");
   try {
     throw;
   } catch (Support::ErrorException& error) {

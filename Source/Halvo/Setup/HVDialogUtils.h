@@ -24,7 +24,7 @@ std::string GetText(std::int32_t stringId);
 
 void ShowErrorMessage(IDesktop& desktop, const std::string& text);
 // Inside a catch block: what the user shall read. It is logged, too.
-std::string DescribeCurrentException(Support::ILogger& log, const char* className);
+std::string DescribeCurrentError(Support::ILogger& log, const char* className);
 
 // Does work that may take long while the windows are painted. What it throws comes out here.
 void Await(IDesktop& desktop, const std::function<void()>& work);

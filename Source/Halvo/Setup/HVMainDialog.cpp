@@ -165,7 +165,7 @@ void HVMainDialog::OpenList(IWindow& window, int control) {
     isLoaded = true;
   } catch (...) {
     HVDialogUtils::ShowErrorMessage(
-        m_desktop, HVDialogUtils::DescribeCurrentException(m_configuration.GetLog(), "HVMainDialog"));
+        m_desktop, HVDialogUtils::DescribeCurrentError(m_configuration.GetLog(), "HVMainDialog"));
   }
 }
 
@@ -272,7 +272,7 @@ void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
       return body(configuration);
     }
   } catch (...) {
-    fault = HVDialogUtils::DescribeCurrentException(m_configuration.GetLog(), "HVMainDialog");
+    fault = HVDialogUtils::DescribeCurrentError(m_configuration.GetLog(), "HVMainDialog");
   }
   HVDialogUtils::ShowErrorMessage(m_desktop, fault);
 }

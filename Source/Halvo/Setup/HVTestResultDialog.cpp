@@ -29,8 +29,7 @@ std::string Test(IDesktop& desktop, const DSNConfiguration& configuration) {
     HVDialogUtils::Await(desktop, [&] { HVSetupConnection connection(settings); });
     return GetText(131);
   } catch (...) {
-    return GetText(130) +
-           HVDialogUtils::DescribeCurrentException(configuration.GetLog(), "HVTestResultDialog");
+    return GetText(130) + HVDialogUtils::DescribeCurrentError(configuration.GetLog(), "HVTestResultDialog");
   }
 }
 
