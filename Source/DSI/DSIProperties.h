@@ -32,6 +32,7 @@ enum DriverProperty : std::int32_t {
   DSI_DRIVER_ASYNC_DBC_FUNCTIONS = 28,
   DSI_DRIVER_STATEMENTS_LOCK_ALONE = 29,    // 1: preparing, closing and allocating don't lock the connection
   DSI_DRIVER_DESCRIBE_WITH_PRECISION = 30,  // 1: SQLDescribeCol gives SQL_DESC_PRECISION, not SQL_DESC_LENGTH
+  DSI_DRIVER_RECODE_TEXT_AS_BINARY = 32,    // 1: text read as bytes is brought to the driver's encoding
   DSI_DRIVER_EXCHANGE_SETTINGS = 34,        // 0: connecting without a prompt checks no settings first
   DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT = 35,  // 1: auto-commit can't be switched off before connecting
   DSI_DRIVER_TRANSLATION_ATTRIBUTES = 37,   // 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted

@@ -44,7 +44,8 @@ class SharedSingletons {
                               .numericOmitScaleZeros = isOn(DSI_DRIVER_PLAIN_ZERO),
                               .timestampFractionAlways = isOn(DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),
                               .timeFractionAlways = isOn(DSI_DRIVER_KEEP_TIME_FRACTION),
-                              .padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS)};
+                              .padLeadingIntervalField = isOn(DSI_DRIVER_PAD_INTERVALS),
+                              .recodeTextAsBinary = isOn(DSI_DRIVER_RECODE_TEXT_AS_BINARY)};
 
     m_threadPool.SetThreadCallback(m_driver->GetEventHandler());
     LogVersions(*m_driver);

@@ -10,6 +10,8 @@ struct TextOptions {
   bool timestampFractionAlways = false;  // a fraction of zeros is written
   bool timeFractionAlways = false;
   bool padLeadingIntervalField = false;  // with zeros, up to its precision
+  bool recodeTextAsBinary =
+      false;  // text read as bytes has the encoding of the driver's SQL text, not its own
 };
 
 inline TextOptions g_textOptions;

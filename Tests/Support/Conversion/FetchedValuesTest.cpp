@@ -294,7 +294,14 @@ TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
   EXPECT_EQ(Fetch(SQL_TYPE_TIMESTAMP, TDWTimestamp(), SQL_C_CHAR, {.columnPrecision = 1}),
             "1900-01-01 00:00:00.0");
   EXPECT_EQ(Fetch(SQL_INTERVAL_MONTH, TDWSingleFieldInterval{{4}, true}, SQL_C_CHAR), "-04");
+  g_textOptions = {.recodeTextAsBinary = true};
+  const EncodingType usual = kovra_wstring::GetSqlCharDataEncoding();
+  kovra_wstring::SetSqlCharDataEncoding(EncodingType::Latin1);
+  EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4\u00f6", SQL_C_BINARY), "E4F6");
+  EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4\u00f6", SQL_C_BINARY, {.capacity = 1}), "E4 (2) 01004");
+  kovra_wstring::SetSqlCharDataEncoding(usual);
   g_textOptions = {};
+  EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4", SQL_C_BINARY), "C3A4");
 }
 
 TEST(FetchedValuesTest, TextInEveryWideEncoding) {

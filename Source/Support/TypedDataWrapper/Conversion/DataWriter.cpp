@@ -2,7 +2,9 @@
 
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
 #include "Support/TypedDataWrapper/TypeMetadata.h"
+#include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
 
@@ -10,8 +12,13 @@ DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
     : m_isTerminated(target.IsCharacterData() && target.GetTDWType() <= TDW_C_GUID),
       m_sourceEncoding(source.GetEncoding()),
       m_encoding(target.GetEncoding()) {
+  if (target.IsBinaryType()) {
+    if (!source.IsCharacterData() || !g_textOptions.recodeTextAsBinary) return;
+    m_encoding = source.IsWideCharacterType() ? kovra_wstring::GetSqlWCharDataEncoding()
+                                              : kovra_wstring::GetSqlCharDataEncoding();
+  }
   // Bytes that an application gives for text are text already.
-  if (!target.IsCharacterData() || source.GetTDWType() == TDW_C_BINARY) return;
+  if (source.GetTDWType() == TDW_C_BINARY) return;
   m_unitSize = EncodingTraits::GetCodeUnitSize(m_encoding);
   if (!source.IsCharacterData()) {
     m_kind = Kind::Hex;

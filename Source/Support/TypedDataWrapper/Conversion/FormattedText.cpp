@@ -178,8 +178,10 @@ FormattedText FormatValue(const TDWTimestamp& value, const Format& format) {
   *out++ = ' ';
   PutTime(text, out, {value.hour, value.minute, value.second, value.fraction}, format.sourcePrecision,
           format.text.timestampFractionAlways, fits);
-  if (format.isSourceChecked && !value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
-  KeepWhole(text, format);
+  if (format.isSourceChecked) {
+    if (!value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
+    KeepWhole(text, format);
+  }
   return text;
 }
 
@@ -217,8 +219,8 @@ FormattedText FormatValue(const IntervalFields& value, const Format& format) {
       text.report = MAKE_INTERVAL_FIELD_OVERFLOW(2);
     else if (ExceedsPrecision(leading, interval))
       text.report = MAKE_INVALID_LEADING_PRECISION();
+    KeepWhole(text, format);
   }
-  KeepWhole(text, format);
   return text;
 }
 

@@ -53,7 +53,7 @@ class ValueFunctor {
 
  private:
   // For a value with something to be said about it, which may be that there is none.
-  [[gnu::noinline]] Report Tell(Report report, const Target& value, Room target) const {
+  [[gnu::noinline]] Report Tell(Report report, Target value, Room target) const {
     report = m_format.Judge(report);
     if (target.data == nullptr) return report;
     if (report.stored)
