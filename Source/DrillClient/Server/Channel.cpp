@@ -59,7 +59,10 @@ void Channel::close(const std::string& reason) {
 }
 
 DrillClientError Channel::fail(const std::exception& error) {
-  const std::string reason = "[30001] The connection to " + m_serverName + " was lost: " + error.what() + ".";
+  const bool isDamage = dynamic_cast<const protozero::exception*>(&error) != nullptr;
+  const std::string reason = "[30001] The connection to " + m_serverName +
+                             " was lost: " + (isDamage ? "the server sent a damaged message" : error.what()) +
+                             ".";
   Log(LogLevel::Error, reason);
   close(reason);
   return {QRY_COMM_ERROR, reason};

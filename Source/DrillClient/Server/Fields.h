@@ -12,7 +12,7 @@ namespace Drill {
 
 /// A message from the server breaks the rules of its own format. So does any protozero::exception.
 struct DamagedMessage : protozero::exception {
-  const char* what() const noexcept override { return "the server sent a damaged message"; }
+  const char* what() const noexcept override { return "damaged message"; }
 };
 
 /// One field of a message, and where its value goes: Field{2, record.name}.

@@ -107,7 +107,6 @@ HandshakeAnswer Introduce(Welcome& server, const ServerOptions& options, Passwor
              Field{10, answer.maxWrappedSize});
   ReadFields(infos, Field{1, server.serverName}, Field{3, server.majorVersion}, Field{4, server.minorVersion},
              Field{5, server.patchVersion});
-  server.requests = answer.requests;
   return answer;
 }
 
@@ -202,6 +201,8 @@ Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadl
       Refuse(ConnectionStatus::HandshakeFailure,
              "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
     if (needsLogin) LogIn(*server.transport, endpoint.host, answer, options, deadline);
+    if (std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0)
+      server.meta = server.transport->ask(RpcType::GetServerMeta, {}, deadline);
     return server;
   } catch (const std::exception& error) {
     // Servers that want TLS answer others not at all, or with something else.

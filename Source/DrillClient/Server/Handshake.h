@@ -13,7 +13,7 @@ struct Welcome {
   Endpoint endpoint;
   std::string serverName;
   std::uint32_t majorVersion = 0, minorVersion = 0, patchVersion = 0;  ///< 0 before 1.10
-  std::vector<RpcType> requests;  ///< that it knows; servers before 1.10 don't say
+  std::optional<Message> meta;  ///< what it can do; old servers don't say
 };
 
 /// Connects to a server and logs in. Throws a ConnectionFailure.

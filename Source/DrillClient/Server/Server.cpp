@@ -1,6 +1,5 @@
 #include "DrillClient/Server/Server.h"
 
-#include <algorithm>
 #include <protozero/pbf_writer.hpp>
 
 #include "DrillClient/ColumnType.h"
@@ -145,10 +144,7 @@ Server::Server(const Address& address, const ServerOptions& options) {
   m_info.majorVersion = server.majorVersion;
   m_info.minorVersion = server.minorVersion;
   m_info.patchVersion = server.patchVersion;
-  std::optional<Message> answer;
-  if (std::ranges::count(server.requests, RpcType::GetServerMeta) != 0)
-    answer = server.transport->ask(RpcType::GetServerMeta, {}, deadline);
-  m_conversions = ReadServerMeta(answer ? answer->body : std::string_view(), m_info);
+  m_conversions = ReadServerMeta(server.meta ? server.meta->body : std::string_view(), m_info);
   m_channel = std::make_shared<Channel>(std::move(server.transport), ToText(server.endpoint),
                                         options.configuration.heartbeat);
 }

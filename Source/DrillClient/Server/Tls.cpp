@@ -178,8 +178,8 @@ std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const T
   } catch (const ConnectionLost& lost) {
     if (!hasAnswered)
       Fail(
-          "The server hung up when TLS began, as one without TLS does: connect without it (SSL=0), or to "
-          "another port.");
+          "The server hung up when TLS began, as one does without TLS or with other versions of it: connect "
+          "without it (SSL=0), or to another port.");
     Fail(std::string("[30007] The connection was lost while TLS began: ") + lost.what() + ".");
   }
 }

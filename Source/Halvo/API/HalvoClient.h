@@ -91,6 +91,8 @@ class HalvoClient {
   // Asks the query to end soon. Its listener is told when it has.
   void CancelStatement(Drill::QueryHandle request) noexcept;
 
+  // False once the server has gone.
+  bool IsConnected() const { return m_client.isConnected(); }
   // As the server says, unless the settings say something else.
   const ServerIdentity& GetServerIdentity() const { return m_server; }
   // Null if the server has none to offer.

@@ -1,5 +1,8 @@
 #include "Halvo/Core/HVConnection.h"
 
+#include <sql.h>
+#include <sqlext.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -37,6 +40,12 @@ std::unique_ptr<DSI::IStatement> HVConnection::CreateStatement() {
 }
 
 void HVConnection::Disconnect() { m_client.reset(); }
+
+Support::AttributeData HVConnection::GetProperty(std::int32_t id) const {
+  if (id != DSI::DSI_CONN_CONNECTION_DEAD || !m_client) return DSCommonConnection::GetProperty(id);
+  return Support::AttributeData(
+      static_cast<std::uint32_t>(m_client->IsConnected() ? SQL_CD_FALSE : SQL_CD_TRUE));
+}
 
 bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
   return std::ranges::any_of(GetConnectionSettings(), [&](const HVSetting& setting) {

@@ -13,6 +13,8 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   Support::ILogger& GetDriverLog() override { return *m_log; }
   std::unique_ptr<DSI::IStatement> CreateStatement() override;
   void Disconnect() override;
+  // Whether the connection is dead, the client library knows best.
+  Support::AttributeData GetProperty(std::int32_t id) const override;
   Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token stop) override;
   // AdvancedProperties may hold anything that a Drill client understands, secrets included.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;

@@ -63,10 +63,10 @@ constexpr DrillType kTypes[] = {
     {MinorType::FIXEDBINARY, "FIXEDBINARY", "BINARY", SQL_BINARY, ReadBytes, SQL_CVT_BINARY,
      DSI_CONN_CONVERT_BINARY},
     {MinorType::LATE, "LATE", "ANY", SQL_VARCHAR, ReadText, 0, kNone, false, true},
-    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ReadText, 0, kNone, false, true},
-    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ReadText, 0, kNone, false, true},
+    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
+    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
     {MinorType::DM_UNKNOWN, "DM_UNKNOWN", "NULL", SQL_VARCHAR, ReadText, 0, kNone, false, true},
-    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ReadText, 0, kNone, false, true},
+    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
     {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", "", SQL_VARCHAR, ColumnReader::ReadNothing},
 };
 constexpr DrillType kUnknownType = {kUnknownMinorType, "unknown", "", SQL_VARCHAR, ColumnReader::ReadNothing};

@@ -1,0 +1,289 @@
+#include "DrillClient/Server/Batches.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <limits>
+#include <protozero/pbf_writer.hpp>
+#include <random>
+
+#include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Values.h"
+
+namespace Drill {
+namespace {
+
+template <class T>
+std::string Bytes(std::initializer_list<T> values) {
+  std::string bytes(values.size() * sizeof(T), '\0');
+  std::memcpy(bytes.data(), values.begin(), bytes.size());
+  return bytes;
+}
+
+// A column as a server sends it. The description of an optional one holds two others.
+struct Column {
+  MinorType type;
+  DataMode mode;
+  std::string data;
+  std::vector<Column> children = {};
+  std::int32_t scale = 0;
+
+  std::string describe() const {
+    std::string field;
+    protozero::pbf_writer writer(field);
+    {
+      protozero::pbf_writer major(writer, 1);
+      major.add_enum(1, static_cast<int>(type));
+      major.add_enum(2, static_cast<int>(mode));
+      major.add_int32(5, scale);
+    }
+    protozero::pbf_writer(writer, 2).add_string(2, "column");
+    for (const Column& child : children) writer.add_message(3, child.describe());
+    writer.add_int32(7, static_cast<std::int32_t>(getData().size()));
+    return field;
+  }
+  std::string getData() const {
+    std::string all;
+    for (const Column& child : children) all += child.getData();
+    return all + data;
+  }
+};
+
+Column Optional(const std::string& isValue, Column column) {
+  return {column.type,
+          DataMode::Optional,
+          "",
+          {{MinorType::UINT1, DataMode::Required, isValue}, column},
+          column.scale};
+}
+Column Variable(MinorType type, std::initializer_list<std::uint32_t> offsets, std::string data,
+                std::int32_t scale = 0) {
+  return {type,
+          DataMode::Required,
+          std::move(data),
+          {{MinorType::UINT4, DataMode::Required, Bytes(offsets)}},
+          scale};
+}
+
+// What comes over the network.
+std::string Encode(std::int32_t rows, const std::vector<Column>& columns) {
+  std::string body, data;
+  protozero::pbf_writer writer(body);
+  {
+    protozero::pbf_writer batch(writer, 3);
+    batch.add_int32(1, rows);
+    for (const Column& column : columns) {
+      batch.add_message(2, column.describe());
+      data += column.getData();
+    }
+  }
+  std::string framed = EncodeMessage(MessageMode::Request, 7, RpcType::QueryData, body);
+  framed.erase(0, framed.find('\x0A'));  // the length, which grows
+  protozero::pbf_writer(framed).add_bytes(3, data);
+  std::string length;
+  protozero::write_varint(std::back_inserter(length), framed.size());
+  return length + framed;
+}
+
+// The messages in these bytes, which come in pieces of so many.
+std::vector<Message> Receive(std::string_view bytes, std::size_t atOnce = SIZE_MAX) {
+  MessageAssembler assembler;
+  std::vector<Message> messages;
+  while (!bytes.empty()) {
+    const std::span<char> room = assembler.getRoom();
+    const std::size_t size = std::min({atOnce, room.size(), bytes.size()});
+    std::memcpy(room.data(), bytes.data(), size);
+    assembler.add(size);
+    bytes.remove_prefix(size);
+    while (std::optional<Message> message = assembler.next()) messages.push_back(std::move(*message));
+  }
+  return messages;
+}
+
+std::vector<std::string> ReadColumn(std::int32_t rows, const Column& column) {
+  const auto batch = ReadBatch(Receive(Encode(rows, {column})).at(0));
+  std::vector<std::string> values;
+  for (std::size_t row = 0; row < batch->getNumRecords(); ++row) {
+    const ValueVector& vector = batch->getVector(0);
+    values.push_back(vector.isNull(row) ? "NULL" : std::string(vector.getValue(row)));
+  }
+  return values;
+}
+
+using Values = std::vector<std::string>;
+
+TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
+  using enum MinorType;
+  const struct {
+    std::int32_t rows;
+    Column column;
+    Values values;
+  } cases[] = {
+      {2,
+       {BIGINT, DataMode::Required, Bytes<std::int64_t>({INT64_MIN, INT64_MAX})},
+       {Bytes<std::int64_t>({INT64_MIN}), Bytes<std::int64_t>({INT64_MAX})}},
+      {3,
+       Optional({1, 0, 1}, {INT, DataMode::Required, Bytes<std::int32_t>({INT32_MIN, 0, 7})}),
+       {Bytes<std::int32_t>({INT32_MIN}), "NULL", Bytes<std::int32_t>({7})}},
+      {10,
+       {BIT, DataMode::Required, "\x05\x02"},
+       {{1},
+        std::string(1, 0),
+        {1},
+        std::string(1, 0),
+        std::string(1, 0),
+        std::string(1, 0),
+        std::string(1, 0),
+        std::string(1, 0),
+        std::string(1, 0),
+        {1}}},
+      {4,
+       Optional({1, 1, 0, 1}, Variable(VARCHAR, {0, 3, 3, 3, 9}, "abcGr\xC3\xBC\xC3\x9F")),
+       {"abc", "", "NULL", "Gr\xC3\xBC\xC3\x9F"}},
+      {4,
+       Variable(VAR16CHAR, {0, 4, 8, 10, 12}, std::string("a\0\xFC\0\x3C\xD8\x0D\xDF\x3C\xD8\x0D\xDF", 12)),
+       {"a\xC3\xBC", "\xF0\x9F\x8C\x8D", "\xEF\xBF\xBD", "\xEF\xBF\xBD"}},
+      {4,
+       Variable(VARDECIMAL, {0, 1, 2, 4, 5}, std::string("\x05\xFB\x80\0\0", 5), 2),
+       {"0.05", "-0.05", "-327.68", "0.00"}},
+      {3, {INTERVALYEAR, DataMode::Required, Bytes({14, -14, INT32_MIN})}, {"1-2", "-1-2", "-178956970-8"}},
+      {2,
+       {INTERVALDAY, DataMode::Required, Bytes({3, 37'230'500, 0, 1, -1000, 0})},
+       {"3 10:20:30.500", "0 23:59:59.000"}},
+      {2,
+       {INTERVAL, DataMode::Required, Bytes({14, 3, 37'230'500, 0, 1, -40, 0, 0})},
+       {"1-2-3 10:20:30.500", "-0-0-10 00:00:00.000"}},
+      {0, {VARCHAR, DataMode::Required, ""}, {}},
+      {2, {MAP, DataMode::Required, "whatever", {{LIST, DataMode::Repeated, "more"}}}, {"NULL", "NULL"}},
+      {1, {INT, DataMode::Repeated, "whatever"}, {"NULL"}},
+      {1, {MinorType(77), DataMode::Optional, ""}, {"NULL"}},
+  };
+  for (const auto& one : cases)
+    EXPECT_EQ(ReadColumn(one.rows, one.column), one.values) << int(one.column.type);
+}
+
+TEST(Batches, OldDecimalsSayHowToReadThem) {
+  try {
+    ReadColumn(1, {MinorType::DECIMAL9, DataMode::Required, "1234"});
+    FAIL();
+  } catch (const DrillClientError& error) {
+    EXPECT_NE(error.msg.find("CAST(... AS VARCHAR)"), std::string::npos) << error.msg;
+  }
+}
+
+// Every number of digits with every scale. What comes out has to be what was written down at first.
+TEST(Batches, DecimalsOfAllSizesKeepTheirDigits) {
+  std::mt19937 random(1);
+  for (int digits = 1; digits <= 38; ++digits) {
+    for (int scale = 0; scale <= digits; ++scale) {
+      for (const bool isNegative : {false, true}) {
+        std::string text(1, static_cast<char>('1' + random() % 9));
+        while (text.size() < static_cast<std::size_t>(digits)) text += static_cast<char>('0' + random() % 10);
+
+        // Long multiplication, byte by byte, and the complement for negative ones.
+        std::string bytes(17, '\0');
+        for (const char digit : text) {
+          int carry = digit - '0';
+          for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte) {
+            carry += static_cast<unsigned char>(*byte) * 10;
+            *byte = static_cast<char>(carry);
+            carry >>= 8;
+          }
+        }
+        int carry = isNegative;
+        for (auto byte = bytes.rbegin(); isNegative && byte != bytes.rend(); ++byte) {
+          carry += static_cast<unsigned char>(~*byte);
+          *byte = static_cast<char>(carry);
+          carry >>= 8;
+        }
+        // Servers leave out the bytes that only repeat the sign.
+        while (bytes.size() > 1 && bytes[0] == (isNegative ? -1 : 0) && ((bytes[0] ^ bytes[1]) & 0x80) == 0)
+          bytes.erase(0, 1);
+
+        if (scale == digits) text.insert(0, "0");
+        if (scale != 0) text.insert(text.size() - scale, ".");
+        EXPECT_EQ(DecimalToText(bytes, scale), (isNegative ? "-" : "") + text);
+      }
+    }
+  }
+}
+
+TEST(Messages, ComeWholeWhateverThePieces) {
+  std::string bytes;
+  for (const std::size_t size : {0, 1, 200, 20'000, 100'000, 3, 300'000})
+    bytes += EncodeMessage(MessageMode::Response, static_cast<std::int32_t>(size), RpcType::Acknowledge,
+                           std::string(size, 'x'));
+  for (const std::size_t atOnce : {std::size_t(1), std::size_t(7), std::size_t(4096), SIZE_MAX}) {
+    const std::vector<Message> messages = Receive(bytes, atOnce);
+    ASSERT_EQ(messages.size(), 7u);
+    for (const Message& message : messages)
+      EXPECT_EQ(message.body, std::string(static_cast<std::size_t>(message.id), 'x'));
+  }
+}
+
+TEST(Messages, TakeNoMoreMemoryThanHasCome) {
+  MessageAssembler assembler;
+  std::memcpy(assembler.getRoom().data(), "\xFF\xFF\xFF\xFF\x07\x0A", 6);  // two gigabytes are announced
+  assembler.add(6);
+  EXPECT_FALSE(assembler.next());
+  EXPECT_LE(assembler.getRoom().size(), 64u << 10);
+}
+
+// Reads everything that the batch promises, so that sanitizers see where it leads.
+std::size_t Touch(const RecordBatch& batch) {
+  std::size_t sum = 0;
+  for (std::size_t column = 0; column < batch.getNumFields(); ++column) {
+    const ValueVector& vector = batch.getVector(column);
+    for (std::size_t row = 0; row < vector.size(); ++row) {
+      for (const char byte : vector.getValue(row)) sum += static_cast<unsigned char>(byte);
+      sum += vector.isNull(row);
+    }
+  }
+  return sum;
+}
+
+TEST(Messages, AMillionDamagedOnesReadNothingButThemselves) {
+  using enum MinorType;
+  const std::string whole =
+      Encode(3, {{BIGINT, DataMode::Required, std::string(24, 'b')},
+                 Optional({1, 0, 1}, {BIT, DataMode::Required, "\x05"}),
+                 Optional({1, 0, 1}, Variable(VARCHAR, {0, 2, 2, 5}, "hello")),
+                 Variable(VARDECIMAL, {0, 1, 2, 18}, std::string(18, '\x7F'), 3),
+                 Optional({0, 1, 1}, Variable(VAR16CHAR, {0, 0, 2, 6}, "a b c ")),
+                 {INTERVALDAY, DataMode::Required, std::string(36, '\x11')},
+                 Optional({1, 1, 1}, {INTERVAL, DataMode::Required, std::string(48, '\x22')}),
+                 {MAP, DataMode::Required, "unread", {{LIST, DataMode::Repeated, "more"}}}});
+  std::mt19937 random(1);
+  std::size_t readable = 0, sum = 0;
+  for (int i = 0; i < 1'000'000; ++i) {
+    std::string bytes = whole;
+    for (auto changes = 1 + random() % 3; changes > 0; --changes) {
+      const std::size_t place = random() % bytes.size();
+      switch (random() % 4) {
+        case 0:
+          bytes.resize(place + 1);
+          break;
+        case 1:
+          bytes.erase(place, 1 + random() % 4);
+          break;
+        default:
+          bytes[place] = static_cast<char>(random() % 2 == 0 ? random() : bytes[place] ^ 1 << random() % 8);
+      }
+      if (bytes.empty()) bytes = "\x01";
+    }
+    try {
+      for (const Message& message : Receive(bytes)) {
+        ReadQueryNews(message);
+        sum += Touch(*ReadBatch(message));
+        ++readable;
+      }
+    } catch (const protozero::exception&) {
+    } catch (const DrillClientError&) {
+    }
+  }
+  EXPECT_GT(readable, 100'000u);
+  EXPECT_GT(sum, 0u);
+}
+
+}  // namespace
+}  // namespace Drill
