@@ -32,14 +32,17 @@ class WatchedThread {
   }
   ~WatchedThread() {
     Close();
-    if (m_client.socket != -1) close(m_client.socket);
+    CloseClient();
   }
   WatchedThread(const WatchedThread&) = delete;
   WatchedThread& operator=(const WatchedThread&) = delete;
 
   // On the thread itself.
   void Attach() { pthread_setspecific(*Kovra_GetStepKey(), &m_client); }
-  static void Detach() { pthread_setspecific(*Kovra_GetStepKey(), nullptr); }
+  void Detach() {
+    pthread_setspecific(*Kovra_GetStepKey(), nullptr);
+    CloseClient();
+  }
 
   // Waits until the thread stands at its next step, and tells which. Empty when it is no longer watched.
   std::string WaitForStep() const {
@@ -55,6 +58,11 @@ class WatchedThread {
   }
 
  private:
+  void CloseClient() {
+    if (m_client.socket != -1) close(m_client.socket);
+    m_client.socket = -1;
+  }
+
   struct {
     int socket;
     char prefix[1100];

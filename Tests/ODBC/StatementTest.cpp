@@ -6,6 +6,7 @@
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
 #include "ScriptedStatement.h"
+#include "StepHost.h"
 
 namespace Kovra::ODBC {
 namespace {
@@ -564,6 +565,26 @@ TEST_F(Cancelling, AndEverythingElseByManyThreads) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), SQL_SUCCESS);
+}
+
+// A program that hosts the driver can hold its threads at each of these.
+TEST_F(StatementTest, TellsTheStepsOfAQuery) {
+  WatchedThread watched;
+  std::thread thread([&] {
+    watched.Attach();
+    EXPECT_EQ(ExecDirect("1 rows"), SQL_SUCCESS);
+    EXPECT_EQ(SQLCloseCursor(m_statement), SQL_SUCCESS);
+    SQLFreeHandle(SQL_HANDLE_STMT, m_statement);
+    watched.Detach();
+  });
+  for (const char* step :
+       {"GetConnectionLock_SQLExecDirect", "SetCancelable_SQLExecDirect", "FreeConnectionLock_SQLExecDirect",
+        "GetConnectionLock_SQLCloseCursor", "FreeConnectionLock_SQLCloseCursor",
+        "GetConnectionLock_SQLFreeHandle", "FreeConnectionLock_SQLFreeHandle"}) {
+    EXPECT_EQ(watched.WaitForStep(), step);
+    watched.Continue();
+  }
+  thread.join();
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
+#include "Support/PlatformAbstraction/StepHook.h"
 
 namespace Kovra::ODBC {
 
@@ -164,6 +165,7 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
   return Run("SQLAllocHandle", [&] {
     if (!output) kErrors.nullPointer.Throw();
     const auto lock = LockForStatement();
+    const StepHook::ConnectionLockSteps steps("SQLAllocHandle");
     auto self = std::static_pointer_cast<Connection>(shared_from_this());
     const std::lock_guard childrenLock(m_childrenLock);
     CheckConnected();
@@ -180,6 +182,7 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
 
 void Connection::SQLFreeHandle(HandleObject& object) {
   const auto lock = LockForStatement();
+  const StepHook::ConnectionLockSteps steps("SQLFreeHandle");
   if (object.GetHandleType() == SQL_HANDLE_STMT) {
     // It is still listed while it gives up its results, so that the session doesn't end before.
     static_cast<Statement&>(object).Close();

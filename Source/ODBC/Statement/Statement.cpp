@@ -7,6 +7,7 @@
 #include "ODBC/CatalogFunctions/CatalogCalls.h"
 #include "ODBC/CatalogFunctions/CatalogFunctionText.h"
 #include "ODBC/Driver/HandleMap.h"
+#include "Support/PlatformAbstraction/StepHook.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::ODBC {
@@ -89,6 +90,7 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
   ConnectionTransactionManager& transactions = m_connection->GetTransactions();
   const auto turn = function.takesTurn || transactions.ShallBegin() ? m_connection->Lock()
                                                                     : m_connection->LockForStatement();
+  const StepHook::ConnectionLockSteps steps(function.name);
   if (m_connection->IsClosed()) return SQL_INVALID_HANDLE;
   if (turn) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
@@ -154,13 +156,17 @@ SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
 
 SQLRETURN Statement::SQLExecDirectW(const kovra_wstring& text) {
   return RunExecution(kExecDirect, [&](const std::stop_token& stop) {
+    StepHook::ReportStep("SetCancelable_SQLExecDirect");
     Prepare(text, DSI::IDataEngine::Purpose::DirectExecute, stop);
     return Execute(stop);
   });
 }
 
 SQLRETURN Statement::SQLExecute() {
-  return RunExecution(kExecute, [&](const std::stop_token& stop) { return Execute(stop); });
+  return RunExecution(kExecute, [&](const std::stop_token& stop) {
+    StepHook::ReportStep("SetCancelable_SQLExecute");
+    return Execute(stop);
+  });
 }
 
 SQLRETURN Statement::Execute(std::stop_token stop) {
@@ -271,11 +277,13 @@ SQLRETURN Statement::SQLRowCount(SQLLEN* count) {
 
 SQLRETURN Statement::SQLCloseCursor() {
   const auto connectionLock = m_connection->LockForStatement();
+  const StepHook::ConnectionLockSteps steps(kCloseCursor.name);
   return RunInState(kCloseCursor, [&] { CloseResults(); });
 }
 
 SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
   const auto connectionLock = m_connection->LockForStatement();
+  const StepHook::ConnectionLockSteps steps(kFreeStmt.name);
   return RunInState(kFreeStmt, [&] {
     switch (option) {
       case SQL_CLOSE:

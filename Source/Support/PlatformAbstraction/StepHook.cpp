@@ -42,10 +42,10 @@ void Initialize() {
   if (getKey) g_key = getKey();
 }
 
-void SendStep(const pthread_key_t& key, const char* name) {
+void SendStep(const pthread_key_t& key, const char* name, const char* subject) {
   int* const socket = static_cast<int*>(pthread_getspecific(key));
   if (!socket || *socket == -1) return;
-  const std::string message = reinterpret_cast<const char*>(socket + 1) + std::string(name);
+  const std::string message = reinterpret_cast<const char*>(socket + 1) + std::string(name) + subject;
   KOVRA_TRACE(3, "socket %d: %s", *socket, message.c_str());
   if (message.size() < kLongestMessage && Send(*socket, message) && ReceiveAnswer(*socket)) return;
   KOVRA_TRACE(1, "Socket %d is no longer told of steps: ", *socket);

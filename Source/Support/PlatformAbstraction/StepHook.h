@@ -19,11 +19,26 @@ namespace Kovra::Support::StepHook {
 extern constinit std::atomic<const pthread_key_t*> g_key;
 
 void Initialize();  // looks for the program's function
-void SendStep(const pthread_key_t& key, const char* name);
+void SendStep(const pthread_key_t& key, const char* name, const char* subject);
 
-inline void ReportStep(const char* name) {
+inline void ReportStep(const char* name, const char* subject = "") {
   if (const pthread_key_t* key = g_key.load(std::memory_order_relaxed)) [[unlikely]]
-    SendStep(*key, name);
+    SendStep(*key, name, subject);
 }
+
+// Reports that a function has the connection's lock, also where it can do without, and at the end that it
+// gives it back.
+class ConnectionLockSteps {
+ public:
+  explicit ConnectionLockSteps(const char* function) : m_function(function) {
+    ReportStep("GetConnectionLock_", m_function);
+  }
+  ~ConnectionLockSteps() { ReportStep("FreeConnectionLock_", m_function); }
+  ConnectionLockSteps(const ConnectionLockSteps&) = delete;
+  ConnectionLockSteps& operator=(const ConnectionLockSteps&) = delete;
+
+ private:
+  const char* const m_function;
+};
 
 }  // namespace Kovra::Support::StepHook

@@ -19,7 +19,7 @@ std::string Watch(const std::string& prefix, Answer&& answer) {
   std::thread thread([&] {
     watched.Attach();
     for (const char* name : {"one", "two", "three"}) ReportStep(name);
-    WatchedThread::Detach();
+    watched.Detach();
     ReportStep("unwatched");
   });
   std::string steps;
