@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "DSI/Client/Metadata/DSIMetadataSource.h"
+#include "MetadataFixture.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 #include "Support/TypedDataWrapper/SqlValueTypes.h"
-#include "TestDataSource.h"
 
 namespace Kovra::DSI {
 namespace {
@@ -46,47 +46,22 @@ class TestSource : public DSIMetadataSource {
   std::size_t m_next = 0;
 };
 
-class Metadata : public testing::Test {
+class Metadata : public MetadataFixture {
  protected:
-  ~Metadata() override { TestDataEngine::s_makeSource = nullptr; }
-
   void FilterRows(bool filtersRows) {
     static_cast<DSIDriver*>(GetCurrentDriver())
         ->SetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS, AttributeData(std::uint32_t{filtersRows}));
   }
 
   // The rows' values in the column, between bars. The data source has `values`.
-  std::string List(std::vector<Value> values, CatalogCall call, std::uint16_t column) {
+  std::string List(const std::vector<Value>& values, CatalogCall call, std::uint16_t column) {
     TestDataEngine::s_makeSource = [&](const MetadataRequest&) {
       return std::make_unique<TestSource>(values);
     };
-    const auto engine = m_statement.CreateDataEngine();
-    const auto executor = engine->PrepareCatalogFunction(std::move(call));
-    executor->Execute({});
-    IResult& result = *executor->GetResults().GetCurrentResult();
-    const Support::SqlTypeMetadata& type = result.GetSelectColumns()->GetColumn(column).GetMetadata();
-    const auto cell = Support::SqlDataFactory().CreateNewSqlData(type);
     std::string list = "|";
-    while (result.Move()) {
-      cell->SetNull(false);
-      result.RetrieveData(column, *cell);
-      if (cell->IsNull()) {
-        list += "NULL";
-      } else if (type.IsCharacterData()) {
-        const auto length = static_cast<std::int64_t>(cell->GetLength());
-        list += kovra_wstring(cell->GetBuffer(), length, type.GetEncoding()).GetAsUtf8();
-      } else {
-        list += std::to_string(cell->GetValue<std::int16_t>());
-      }
-      list += '|';
-    }
+    Run(std::move(call), [&](IResult& result) { list += Read(result, column) + '|'; });
     return list;
   }
-
-  StartedLibrary m_library;
-  TestEnvironment m_environment{*GetCurrentDriver()};
-  TestConnection m_connection{m_environment};
-  TestStatement m_statement{m_connection};
 };
 
 TEST_F(Metadata, FiltersKeepTheRightRows) {

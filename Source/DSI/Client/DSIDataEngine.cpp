@@ -5,6 +5,7 @@
 
 #include "DSI/Client/Metadata/FilteredMetadataResult.h"
 #include "DSI/Client/Metadata/MetadataArguments.h"
+#include "DSI/Client/Metadata/OleDbResult.h"
 #include "DSI/DSIProperties.h"
 #include "DSI/IDriver.h"
 #include "DSI/IEnvironment.h"
@@ -46,6 +47,21 @@ MetadataFilterKind GetFilterKind(MetadataArgument::Use use, bool isIdentifier, b
   return isPattern ? MetadataFilterKind::Pattern : MetadataFilterKind::Ordinary;
 }
 
+// In the form that OLE DB wants. Of the data types it may ask for one of its own numbers, and for the best
+// matches or the others alone.
+std::unique_ptr<IResult> MakeOleDbResult(std::unique_ptr<IResult> result, const CatalogCall& call) {
+  if (!OleDbResult::IsFor(call.function)) return result;
+  if (call.function != CatalogFunction::TypeInfo)
+    return std::make_unique<OleDbResult>(std::move(result), call.function);
+  const auto& arguments = call.arguments;
+  const auto isGiven = [&](std::size_t i) {
+    return i < arguments.size() && !arguments[i].GetWStringValue().IsNull();
+  };
+  return std::make_unique<OleDbTypesResult>(
+      std::move(result), isGiven(0) ? std::optional(arguments[0].GetUInt16Value()) : std::nullopt,
+      isGiven(1) ? std::optional(arguments[1].GetBoolValue()) : std::nullopt);
+}
+
 class EmptyMetadataSource final : public DSIMetadataSource {
  public:
   bool Move() override { return false; }
@@ -82,29 +98,9 @@ std::unique_ptr<IQueryExecutor> DSIDataEngine::PrepareCatalogFunction(CatalogCal
 std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall& call, std::stop_token stop) {
   IConnection& connection = m_statement.GetParentConnection();
   const IDriver& driver = connection.GetEnvironment().GetDriver();
-  bool filtersRows = driver.GetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS).GetUInt32Value() == 1;
-  const kovra_wstring escape = connection.GetProperty(DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue();
-  // A blank says that there is no quote.
-  kovra_wstring quote = connection.GetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetWStringValue();
-  quote.Trim();
-
-  MetadataFilters filters;
+  const bool filtersRows = driver.GetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS).GetUInt32Value() == 1;
   MetadataRequest request{call.function, {}, call.takesIdentifiers, m_client.isOdbc3, std::move(stop)};
-  for (const auto& [position, tag, use] : GetMetadataArguments(call.function)) {
-    Variant value = call.arguments.at(position);
-    if (use == MetadataArgument::Use::Restriction) {
-      request.restrictions[tag] = value.GetWStringValue();
-      continue;
-    }
-    if (use == MetadataArgument::Use::TypeCode) {
-      value = ToCodeOf(m_client, value);
-      if (value.GetInt16Value() == 0) continue;  // all types
-    }
-    const MetadataFilterKind kind = GetFilterKind(use, call.takesIdentifiers, m_client.isOdbc3);
-    filters.push_back(MakeNewMetadataFilter({kind, tag, call.function, std::move(value), escape, quote}));
-    kovra_wstring restriction = filters.back()->GetRestriction(filtersRows);
-    if (!restriction.IsNull()) request.restrictions[tag] = std::move(restriction);
-  }
+  MetadataFilters filters = MakeFilters(call, filtersRows, request.restrictions);
 
   std::unique_ptr<DSIMetadataSource> source = MakeNewMetadataTable(request);
   if (!source) source = std::make_unique<EmptyMetadataSource>();
@@ -113,8 +109,38 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
   if (call.function == CatalogFunction::Statistics &&
       Support::Platform::GetApplicationPath().find("MSACCESS") != std::string::npos)
     std::ranges::find(columns, MCT_ASC_OR_DESC, &MetadataColumn::tag)->isAlwaysNull = true;
-  return std::make_unique<FilteredMetadataResult>(std::move(source), std::move(columns), std::move(filters),
-                                                  filtersRows);
+  std::unique_ptr<IResult> result = std::make_unique<FilteredMetadataResult>(
+      std::move(source), std::move(columns), std::move(filters), filtersRows);
+  return IsForOleDb(call) ? MakeOleDbResult(std::move(result), call) : std::move(result);
+}
+
+// Also tells the data source of the arguments.
+MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filtersRows,
+                                           MetadataRestrictions& restrictions) {
+  const IConnection& connection = m_statement.GetParentConnection();
+  const kovra_wstring escape = connection.GetProperty(DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue();
+  // A blank says that there is no quote.
+  kovra_wstring quote = connection.GetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetWStringValue();
+  quote.Trim();
+
+  MetadataFilters filters;
+  for (const auto& [position, tag, use] : GetMetadataArguments(call.function)) {
+    Variant value = call.arguments.at(position);
+    if (use == MetadataArgument::Use::Restriction) {
+      restrictions[tag] = value.GetWStringValue();
+      continue;
+    }
+    if (use == MetadataArgument::Use::TypeCode) {
+      if (IsForOleDb(call)) continue;  // its codes are others, and come to MakeOleDbResult
+      value = ToCodeOf(m_client, value);
+      if (value.GetInt16Value() == 0) continue;  // all types
+    }
+    const MetadataFilterKind kind = GetFilterKind(use, call.takesIdentifiers, m_client.isOdbc3);
+    filters.push_back(MakeNewMetadataFilter({kind, tag, call.function, std::move(value), escape, quote}));
+    kovra_wstring restriction = filters.back()->GetRestriction(filtersRows);
+    if (!restriction.IsNull()) restrictions[tag] = std::move(restriction);
+  }
+  return filters;
 }
 
 }  // namespace Kovra::DSI

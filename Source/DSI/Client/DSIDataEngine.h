@@ -34,6 +34,9 @@ class DSIDataEngine : public IDataEngine {
  private:
   class CatalogExecutor;
   std::unique_ptr<IResult> MakeNewMetadataResult(const CatalogCall& call, std::stop_token stop);
+  MetadataFilters MakeFilters(const CatalogCall& call, bool filtersRows, MetadataRestrictions& restrictions);
+  // The columns of the results are OLE DB's for its layer in any case, the values only with this flag.
+  bool IsForOleDb(const CatalogCall& call) const { return m_client.isOleDb && call.takesIdentifiers; }
 
   IStatement& m_statement;
   const CatalogClient m_client;
