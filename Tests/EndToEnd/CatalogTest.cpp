@@ -22,15 +22,12 @@ struct Call {
   std::string expected;  // the names of the tables or columns
 };
 
-// A data folder of its own, whose names have everything that is special in patterns and in SQL.
+// Tables whose names have everything that is special in patterns and in SQL, in the schema "shop".
 class Catalog : public SampleData {
  protected:
-  void SetUp() override {
-    SampleData::SetUp();
-    if (IsSkipped()) return;
-    m_folder.Write("shop.db", "");
-    m_folder.Write("spare.db", "");
-    Application application(GetConnectionString());
+  static void SetUpTestSuite() {
+    if (!kConfiguration.HasSampleData()) return;
+    Application application;
     for (const char* sql : {
              "CREATE TABLE shop.a_b(id INTEGER NOT NULL, `a_b` CHARACTER VARYING(20), axb DECIMAL TEXT(9,2))",
              "CREATE TABLE shop.axb(`it's` DATE, `50%` `INTERVAL YEAR TO MONTH`, `a\\b` BINARY VARYING(5))",
@@ -43,11 +40,9 @@ class Catalog : public SampleData {
       application.Ask(sql);
   }
 
-  std::string GetConnectionString(const std::string& settings = "") const {
-    return "DSN=Drill Sample;AdvancedProperties={dataFolder=" + m_folder.GetPath("") + ";" + settings + "}";
+  static std::string GetConnectionString(const std::string& settings) {
+    return "DSN=Drill Sample;AdvancedProperties={" + settings + "}";
   }
-
-  const TemporaryFolder m_folder;
 };
 
 std::ostream& operator<<(std::ostream& stream, const Call& call) {
@@ -120,7 +115,7 @@ TEST_F(Catalog, IsTheSameOnBothRoads) {
       {Call::Tables, "DRILL", "%", "a_b", nullptr, SQL_TRUE, ""},
       // The forms for lists
       {Call::Tables, "%", "", "", nullptr, SQL_FALSE, "NULL"},
-      {Call::Tables, "", "%", "", nullptr, SQL_FALSE, "NULL, NULL, NULL"},
+      {Call::Tables, "", "%", "", nullptr, SQL_FALSE, "NULL, NULL, NULL, NULL, NULL"},
       {Call::Tables, "", "", "", "%", SQL_FALSE, "NULL, NULL, NULL, NULL"},
       {Call::Tables, nullptr, "%", "", nullptr, SQL_FALSE, ""},
       // Columns
@@ -140,7 +135,7 @@ TEST_F(Catalog, IsTheSameOnBothRoads) {
       {Call::Columns, "DRILL", "shop", "it's", "anything", SQL_TRUE, "anything"},
   };
   for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
-    Application client(GetConnectionString(), version),
+    Application client(GetConnectionString(""), version),
         queries(GetConnectionString("GetMetadataWithQueries=1"), version);
     for (const Call& call : calls) {
       SCOPED_TRACE(testing::Message() << (call.function == Call::Tables ? "SQLTables" : "SQLColumns") << " "
@@ -232,21 +227,21 @@ TEST_F(Catalog, SettingsAndOthersChangeWhatThereIs) {
   };
   const Call schemas{Call::Tables, "", "%", "", nullptr, SQL_FALSE, ""};
   const Call tables{Call::Tables, nullptr, nullptr, "a%b", nullptr, SQL_FALSE, ""};
-  Application all(GetConnectionString()), some(GetConnectionString("IncludedSchemas=spare, shop")),
+  Application all, some(GetConnectionString("IncludedSchemas=cp, shop")),
       others(GetConnectionString("ExcludedSchemas=shop,INFORMATION_SCHEMA"));
-  EXPECT_EQ(list(all, schemas, 1), "INFORMATION_SCHEMA, shop, spare");
-  EXPECT_EQ(list(some, schemas, 1), "shop, spare");
-  EXPECT_EQ(list(others, schemas, 1), "spare");
+  EXPECT_EQ(list(all, schemas, 1), "INFORMATION_SCHEMA, cp, sample, shop, work");
+  EXPECT_EQ(list(some, schemas, 1), "cp, shop");
+  EXPECT_EQ(list(others, schemas, 1), "cp, sample, work");
 
-  EXPECT_EQ(list(all, tables, 2), "a\\b, a_b, axb");
-  all.Ask("CREATE TABLE spare.a9b(id INTEGER)");
-  for (Application* application : {&all, &some})
-    EXPECT_EQ(list(*application, tables, 2), "a\\b, a_b, axb, a9b");
-  EXPECT_EQ(list(others, tables, 2), "a9b");
+  EXPECT_EQ(list(some, tables, 2), "a\\b, a_b, axb");
+  all.Ask("CREATE TABLE shop.a9b(id INTEGER)");
+  EXPECT_EQ(list(some, tables, 2), "a9b, a\\b, a_b, axb");
+  EXPECT_EQ(list(others, tables, 2), "");
+  all.Ask("DROP TABLE shop.a9b");
 }
 
 TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
-  Application application(GetConnectionString());
+  Application application(GetConnectionString(""));
   const auto list = [&](Name catalog) {
     EXPECT_EQ(Execute(application.statement, {Call::Tables, catalog, nullptr, "a%b", nullptr, SQL_FALSE, ""}),
               SQL_SUCCESS);
@@ -258,6 +253,19 @@ TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
   EXPECT_EQ(list(nullptr), "");
   EXPECT_EQ(list(""), "");
   EXPECT_EQ(list("DRILL"), "a\\b, a_b, axb");
+}
+
+// A database that the embedded databases can't open.
+TEST_F(Catalog, ErrorsOfTheServerAreItsOwn) {
+  if (std::getenv("OVER_NETWORK")) GTEST_SKIP();
+  const TemporaryFolder folder;
+  folder.Write("broken.db", std::string(5000, 'x'));
+  for (const char* road : {"", ";GetMetadataWithQueries=1"}) {
+    Application application(GetConnectionString("dataFolder=" + folder.GetPath("") + road));
+    EXPECT_EQ(SQLTables(application.statement, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0), SQL_ERROR);
+    EXPECT_THAT(application.GetError(), testing::StartsWith("HY000"));
+    EXPECT_THAT(application.GetError(), testing::HasSubstr("broken.db: file is not a database"));
+  }
 }
 
 TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
@@ -275,9 +283,9 @@ TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
       EXPECT_EQ(FetchAll(application).size(), 2u);
     };
     expectError("", {Call::Tables, nullptr, nullptr, "a\\b", nullptr, SQL_FALSE, ""}, "22025", "a\\b");
-    expectError("delayMs=5000;QueryTimeout=1", tables, "HYT00", "1 seconds");
+    expectError("HandshakeTimeout=60;delayMs=1500;QueryTimeout=1", tables, "HYT00", "1 seconds");
 
-    Application application(GetConnectionString("delayMs=20000" + std::string(road)));
+    Application application(GetConnectionString("HandshakeTimeout=60;delayMs=2000" + std::string(road)));
     std::atomic<bool> hasEnded = false;
     std::thread canceler([&] {
       while (!hasEnded) {
@@ -289,14 +297,10 @@ TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
     hasEnded = true;
     canceler.join();
     EXPECT_THAT(application.GetError(), testing::StartsWith("HY008"));
-
-    const std::string broken = m_folder.Write("broken.db", std::string(5000, 'x'));
-    expectError("", tables, "HY000", "broken.db: file is not a database");
-    std::filesystem::remove(broken);
   }
 
   // Of patterns only the characters that they must match count.
-  Application application(GetConnectionString() + ";MaxTableNameLen=5");
+  Application application(GetConnectionString("") + ";MaxTableNameLen=5");
   EXPECT_EQ(
       Execute(application.statement, {Call::Tables, nullptr, nullptr, "ab\\_cd%", nullptr, SQL_FALSE, ""}),
       SQL_SUCCESS)

@@ -13,8 +13,9 @@
 namespace Kovra {
 
 // An ODBC configuration with the drivers of this build and the data source "Drill Sample", which gets a copy
-// of the sample data and an empty schema "work". There is one for the whole program, from before its first
-// call: the driver manager reads the files once and keeps what it read for some 20 seconds.
+// of the sample data and two empty schemas: "work" for all, and "shop" for the tests of the catalog. There is
+// one for the whole program, from before its first call: the driver manager reads the files once and keeps
+// what it read for some 20 seconds.
 //
 // With OVER_NETWORK in the environment a Drill server answers instead of the embedded databases: that of the
 // tests, with the same data, or the one that DRILL_SERVER names as "host:port", with whatever it has.
@@ -25,7 +26,7 @@ class PrivateConfiguration {
                                    "/libTestDriver.so\nDontDLClose=0\n"
                                    "[Kovra Halvo ODBC Driver]\nDriver=" DRIVER_FOLDER "/libHalvoODBC.so\n");
     std::filesystem::copy(DRIVER_FOLDER "/SampleData", m_folder.GetPath("data"));
-    m_folder.Write("data/work.db", "");
+    for (const char* schema : {"work", "shop"}) m_folder.Write("data/" + std::string(schema) + ".db", "");
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", PROJECT_FOLDER "/Resources/odbc.ini", 1);
     setenv("DRILL_CLIENT_DATA", m_folder.GetPath("data").c_str(), 1);

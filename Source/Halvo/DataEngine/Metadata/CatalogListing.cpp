@@ -1,12 +1,11 @@
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"
 
 #include <string_view>
+#include <tuple>
 
-#include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/Metadata/CatalogQuery.h"
 #include "Halvo/DataEngine/QueryError.h"
 #include "Support/StringUtils.h"
-#include "Support/TypedDataWrapper/TypeTables.h"
 
 namespace Kovra::Halvo::CatalogListing {
 namespace {
@@ -14,6 +13,28 @@ namespace {
 using namespace Drill::meta;
 using namespace DSI;
 using Support::kovra_wstring;
+
+// Records in the order that ODBC wants, which servers needn't keep.
+Records<CatalogMetadata> Sort(Records<CatalogMetadata> records) {
+  records.Sort([](const auto& catalog) { return std::string_view(catalog.catalogName); });
+  return records;
+}
+Records<SchemaMetadata> Sort(Records<SchemaMetadata> records) {
+  records.Sort([](const auto& schema) { return std::tie(schema.catalogName, schema.schemaName); });
+  return records;
+}
+Records<TableMetadata> Sort(Records<TableMetadata> records) {
+  records.Sort([](const auto& table) {
+    return std::tie(table.type, table.catalogName, table.schemaName, table.tableName);
+  });
+  return records;
+}
+Records<ColumnMetadata> Sort(Records<ColumnMetadata> records) {
+  records.Sort([](const auto& column) {
+    return std::tie(column.catalogName, column.schemaName, column.tableName, column.ordinalPosition);
+  });
+  return records;
+}
 
 // ---- Metadata calls ----
 
@@ -25,7 +46,7 @@ Records<Record> Ask(HVStatement& statement, const MetadataRequest& request, Send
   if (!*answer)
     ThrowQueryError(answer->GetStatus(), answer->GetErrorText(), {}, statement, u"HVMetadataAPIFailure");
   const std::vector<Record>& records = **answer;
-  return {std::move(answer), &records};
+  return Sort(Records<Record>(std::move(answer), records));
 }
 
 // What Drill compares a column with. It takes names as patterns, too.
@@ -44,7 +65,7 @@ Records<Record> Select(HVStatement& statement, const MetadataRequest& request, c
   auto records = std::make_shared<std::vector<Record>>();
   CatalogQuery rows(statement, Support::Utf8ToWString(sql), request.stop);
   while (rows.Move()) records->push_back(makeRecord(rows));
-  return records;
+  return Sort(Records<Record>(records, *records));
 }
 
 std::string Quote(std::string text) {
@@ -103,13 +124,6 @@ std::vector<std::string> GetTableTypes(const MetadataRequest& request, const HVC
   for (kovra_wstring& type : ParseValueList(found->second, Support::Utf8ToWString(settings.identifierQuote)))
     types.push_back(type.ToUpper().GetAsUtf8());
   return types;
-}
-
-// INFORMATION_SCHEMA has no column for what a type's column size is.
-std::optional<std::int32_t> GetColumnSize(const ColumnMetadata& column) {
-  const Support::SqlTypeRow* type = Support::FindSqlType(MapStringToSQLType(*column.dataType));
-  if (type && type->columnSize) return type->columnSize;
-  return column.numericPrecision;
 }
 
 }  // namespace
@@ -203,7 +217,6 @@ Records<ColumnMetadata> ListColumns(HVStatement& statement, const MetadataReques
         const std::optional<std::string> isNullable = row.GetText(10);
         if (isNullable == "YES" || isNullable == "NO") column.isNullable = isNullable == "YES";
         column.ordinalPosition = row.GetNumber(11);
-        column.columnSize = GetColumnSize(column);
         return column;
       });
 }

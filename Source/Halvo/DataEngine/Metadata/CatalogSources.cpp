@@ -55,17 +55,17 @@ constexpr MetadataCell<TableMetadata> kTableCells[] = {
 };
 
 template <class Record>
-std::unique_ptr<DSIMetadataSource> MakeSource(CatalogListing::Records<Record> records,
+std::unique_ptr<DSIMetadataSource> MakeSource(Records<Record> records,
                                               std::span<const MetadataCell<Record>> cells) {
   return std::make_unique<TablesSource<Record>>(std::move(records), cells);
 }
 
 // Drill has no more, so nobody needs to be asked.
-CatalogListing::Records<TableMetadata> ListTableTypes() {
+Records<TableMetadata> ListTableTypes() {
   auto types = std::make_shared<std::vector<TableMetadata>>();
   for (const char* type : {"SYSTEM_TABLE", "SYSTEM_VIEW", "TABLE", "VIEW"})
     types->push_back({{}, {}, {}, type});
-  return types;
+  return {types, *types};
 }
 
 }  // namespace

@@ -52,14 +52,17 @@ Number GetColumnSize(const TableColumn& column) {
   if (column.Is(Interval))
     return column.type->columnSize - column.type->length +
            column.record->intervalPrecision.value_or(column.type->length);
-  return column.record->columnSize;
+  if (column.record->columnSize) return column.record->columnSize;
+  // Servers may leave it out, and INFORMATION_SCHEMA does.
+  const bool isFixed = column.type && column.type->columnSize;
+  return isFixed ? Number(column.type->columnSize) : column.record->numericPrecision;
 }
 
 Number GetBufferLength(const TableColumn& column) {
   if (column.Is(Wide) && column.settings->stringColumnLength != -1) return ToBytes(GetLength(column));
   if (column.Is(kText | Binary)) return GetLength(column);
   if (column.Is(Exact)) {
-    const Number digits = column.record->columnSize;
+    const Number digits = GetColumnSize(column);
     return digits ? Number(*digits + 2) : std::nullopt;  // with a sign and a point
   }
   return column.type ? Number(column.type->octetLength) : std::nullopt;
@@ -146,7 +149,7 @@ constexpr MetadataCell<TableColumn> kCells[] = {
 std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
                                                        const MetadataRequest& request) {
   struct Columns {
-    CatalogListing::Records<ColumnMetadata> records;
+    Records<ColumnMetadata> records;
     std::vector<TableColumn> list;
   };
   const auto columns =
@@ -155,7 +158,8 @@ std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
   // Queries may have these two as texts, or leave them open.
   const bool isQueried = !statement.GetClient().HasServerMetadataSupport();
   const bool isCast = Support::StringUtils::EqualsIgnoringCase(settings.castAnyToVarchar, "true");
-  for (const ColumnMetadata& record : *columns->records) {
+  for (std::size_t i = 0; i < columns->records.GetSize(); ++i) {
+    const ColumnMetadata& record = columns->records[i];
     if (!record.dataType) ThrowMissing("type");
     if (!record.ordinalPosition) ThrowMissing("position");
     std::string_view typeName = *record.dataType;
@@ -164,8 +168,8 @@ std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
     const std::int16_t code = isAny && !isCast ? 0 : MapStringToSQLType(typeName);
     columns->list.push_back({&record, typeName, Support::FindSqlType(code), &settings, request.isOdbc3});
   }
-  return std::make_unique<RecordMetadataSource<TableColumn>>(
-      std::shared_ptr<const std::vector<TableColumn>>(columns, &columns->list), kCells);
+  return std::make_unique<RecordMetadataSource<TableColumn>>(Records<TableColumn>(columns, columns->list),
+                                                             kCells);
 }
 
 }  // namespace Kovra::Halvo

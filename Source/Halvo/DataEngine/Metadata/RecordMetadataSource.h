@@ -17,24 +17,47 @@ struct MetadataCell {
   void (*read)(const Record& record, Support::SqlData& cell);
 };
 
+// Records where they lie, in the order of the rows.
+template <class Record>
+class Records {
+ public:
+  // `list` may belong to `owner`, or to what that owns.
+  Records(std::shared_ptr<const void> owner, const std::vector<Record>& list) : m_owner(std::move(owner)) {
+    m_list.reserve(list.size());
+    for (const Record& record : list) m_list.push_back(&record);
+  }
+
+  // By what `getKey` gives for a record.
+  void Sort(auto getKey) {
+    const auto getKeyOf = [&](const Record* record) { return getKey(*record); };
+    if (!std::ranges::is_sorted(m_list, {}, getKeyOf)) std::ranges::stable_sort(m_list, {}, getKeyOf);
+  }
+
+  std::size_t GetSize() const { return m_list.size(); }
+  const Record& operator[](std::size_t index) const { return *m_list[index]; }
+
+ private:
+  std::shared_ptr<const void> m_owner;
+  std::vector<const Record*> m_list;
+};
+
 // Shows records as the rows of a catalog result.
 template <class Record>
 class RecordMetadataSource : public DSI::DSIMetadataSource {
  public:
-  RecordMetadataSource(std::shared_ptr<const std::vector<Record>> records,
-                       std::span<const MetadataCell<Record>> cells)
+  RecordMetadataSource(Records<Record> records, std::span<const MetadataCell<Record>> cells)
       : m_records(std::move(records)), m_cells(cells) {}
 
-  bool Move() override { return m_next < m_records->size() && ++m_next; }
+  bool Move() override { return m_next < m_records.GetSize() && ++m_next; }
   void CloseCursor() override { m_next = 0; }
   void GetMetadata(DSI::MetadataColumnTag tag, Support::SqlData& cell) override {
     const auto found = std::ranges::find(m_cells, tag, &MetadataCell<Record>::tag);
     if (found == m_cells.end()) DSI::ThrowUnknownTag(tag);
-    found->read((*m_records)[m_next - 1], cell);
+    found->read(m_records[m_next - 1], cell);
   }
 
  private:
-  const std::shared_ptr<const std::vector<Record>> m_records;
+  const Records<Record> m_records;
   const std::span<const MetadataCell<Record>> m_cells;
   std::size_t m_next = 0;  // the row after the current one
 };

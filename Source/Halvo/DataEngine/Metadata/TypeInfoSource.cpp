@@ -134,7 +134,7 @@ std::unique_ptr<DSIMetadataSource> CreateTypeInfoSource(const MetadataRequest& r
     if (wanted == request.restrictions.end() || wanted->second == std::to_string(code))
       types->push_back({&type, Support::FindSqlType(code)});
   }
-  return std::make_unique<RecordMetadataSource<TypeInfo>>(std::move(types), kCells);
+  return std::make_unique<RecordMetadataSource<TypeInfo>>(Records<TypeInfo>(types, *types), kCells);
 }
 
 }  // namespace Kovra::Halvo
