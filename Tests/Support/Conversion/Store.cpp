@@ -12,17 +12,18 @@
 namespace Kovra::Support {
 namespace {
 
-// Fetching has its own tests; here it only tells values apart.
-std::string FetchAs(std::int16_t cType, const SqlData& value) {
+// Fetching has its own tests; here it only tells values apart. What isn't fit to be shown is "invalid".
+std::string FetchAsText(const SqlData& value) {
   const SqlCTypeMetadataFactory cTypes;
-  SqlCData target(cTypes, cType);
+  SqlCData target(cTypes, SQL_C_CHAR);
   char buffer[400];
   target.SetDataPointer(buffer);
   target.GetMetadata().SetOctetLength(sizeof buffer);
-  SqlConverterFactory()
-      .CreateNewSqlToCConverter(value.GetMetadata(), target.GetMetadata())
-      ->Convert(value, target);
-  return {buffer, target.GetConvertedLength()};
+  const auto converter =
+      SqlConverterFactory().CreateNewSqlToCConverter(value.GetMetadata(), target.GetMetadata());
+  const ConversionResult* const result = converter->Convert(value, target);
+  return result != nullptr && result->IsError() ? "invalid"
+                                                : std::string(buffer, target.GetConvertedLength());
 }
 
 }  // namespace
@@ -34,7 +35,7 @@ std::string Show(const SqlData& value) {
     return WideStringConverter::ConvertToWString(
                value.GetBuffer(), static_cast<std::int64_t>(value.GetLength()), type.GetEncoding())
         .GetAsUtf8();
-  return FetchAs(SQL_C_CHAR, value);
+  return FetchAsText(value);
 }
 
 std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
