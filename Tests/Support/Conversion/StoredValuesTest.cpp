@@ -231,6 +231,7 @@ TEST(StoredValuesTest, Intervals) {
   // A fraction of a second or more is refused, and so is one whose units nobody knows.
   EXPECT_EQ(seconds(1, 5, SQL_INTERVAL_SECOND, {.cPrecision = 0}), "22015");
   EXPECT_EQ(seconds(1, 5, SQL_INTERVAL_SECOND, {.cPrecision = 12}), "22015");
+  EXPECT_EQ(seconds(1, 5, SQL_VARCHAR, {.cPrecision = 12}), "22015");
   EXPECT_EQ(seconds(1, 123'000, SQL_INTERVAL_SECOND, {.precision = 3}), "1.123");
   EXPECT_EQ(seconds(1, 123'456, SQL_INTERVAL_SECOND, {.precision = 3}), "22015");
   EXPECT_EQ(Store(SQL_C_INTERVAL_DAY, DaySecond({100, 0, 0, 0, 0}), SQL_INTERVAL_DAY), "22015");

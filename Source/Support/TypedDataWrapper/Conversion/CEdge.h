@@ -71,7 +71,7 @@ struct CEdge<IntervalFields> {
   static constexpr std::size_t kSize = sizeof(SQL_INTERVAL_STRUCT);
 
   static IntervalFields Load(const void* source, std::size_t, const Format& format);
-  static void Store(const IntervalFields& value, const Format& format, void* target);
+  static void Store(IntervalFields value, const Format& format, void* target);
 };
 
 template <>

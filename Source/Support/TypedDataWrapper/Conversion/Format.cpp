@@ -123,8 +123,9 @@ void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target
   if (target.IsCharacterOrBinaryType()) mostLength = target.GetLength();
   if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;  // a byte is a character
   if (IsBit(source)) targetInterval.leadingPrecision = kAnyPrecision;
-  // A fraction of other units would be another one: 0 lets none pass.
-  if (source.GetPrecision() != sourceInterval.precision) sourceInterval.precision = 0;
+  // With more digits than there are, nobody knows what the fraction says: this lets none pass, and no text.
+  if (source.IsIntervalType() && source.GetPrecision() != sourceInterval.precision)
+    sourceInterval = {.type = sourceInterval.type, .leadingPrecision = 0};
   if (target.IsExactNumericType()) {
     targetNumeric = GetParameterFormat(source, target);
     if (source.IsExactNumericType()) sourceScale = source.GetScale();

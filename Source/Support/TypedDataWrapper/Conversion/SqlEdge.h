@@ -27,7 +27,7 @@ struct SqlEdge<Value> {
 template <>
 struct SqlEdge<IntervalFields> {
   static IntervalFields Load(const void* source, std::size_t, const Format& format);
-  static void Store(const IntervalFields& value, const Format& format, void* target);
+  static void Store(IntervalFields value, const Format& format, void* target);
 };
 
 }  // namespace Kovra::Support

@@ -1,14 +1,12 @@
 #include "Support/TypedDataWrapper/Conversion/SqlStore.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/TypedDataWrapper/Conversion/Convert.h"
 #include "Support/TypedDataWrapper/Conversion/HexParser.h"
 
 namespace Kovra::Support {
-namespace {
 
 // Continuing bytes and second halves of a pair belong to the character before them.
 std::size_t CountCharacters(const void* text, std::size_t size, EncodingType encoding) {
@@ -30,6 +28,8 @@ std::size_t CountCharacters(const void* text, std::size_t size, EncodingType enc
   }
 }
 
+namespace {
+
 // Whether the declared length of a parameter allows the text or the bytes.
 bool HasAllowedLength(const SqlData& value, const Format& format) {
   const std::size_t size = value.GetLength();
@@ -43,6 +43,12 @@ Report Refuse(Report report, SqlData& target) {
   return report;
 }
 
+// What a parameter loses is an error, what other values lose a warning.
+Report TellCut(const Format& format, SqlData& target) {
+  return format.direction == Direction::CToSql ? Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target)
+                                               : MAKE_STRING_RIGHT_TRUNCATION();
+}
+
 }  // namespace
 
 Report StoreText(const FormattedText& text, const Format& format, SqlData& target) {
@@ -52,7 +58,7 @@ Report StoreText(const FormattedText& text, const Format& format, SqlData& targe
   Report report;
   const std::size_t count = text.Fit(target.GetLength() / unitSize, unitSize > 1, report);
   text.Write(count, format.targetEncoding, static_cast<std::byte*>(target.GetBuffer()));
-  target.SetLength(count * unitSize);
+  target.SetLength(report.IsError() ? 0 : count * unitSize);
   return report;
 }
 
@@ -63,8 +69,7 @@ Report StoreData(DataWriter& writer, const void* data, std::size_t size, const F
   const DataWriter::Piece piece =
       writer.Write({target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
   target.SetLength(piece.length);
-  if (!HasAllowedLength(target, format)) return Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target);
-  return piece.hasMore ? MAKE_STRING_RIGHT_TRUNCATION() : Report();
+  return piece.hasMore || !HasAllowedLength(target, format) ? TellCut(format, target) : Report();
 }
 
 Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
@@ -76,8 +81,8 @@ Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
   const std::byte* const end = HexParser(format.direction == Direction::CToSql).Parse(digits, bytes);
   if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
   target.SetLength(static_cast<std::size_t>(end - bytes));
-  if (!HasAllowedLength(target, format)) return Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target);
-  return digits.size() == text.Get().size() ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+  const bool isWhole = digits.size() == text.Get().size();
+  return isWhole && HasAllowedLength(target, format) ? Report() : TellCut(format, target);
 }
 
 }  // namespace Kovra::Support

@@ -23,4 +23,8 @@ Report StoreData(DataWriter& writer, const void* data, std::size_t size, const F
 // Bytes that are written as pairs of hexadecimal digits.
 Report StoreHexText(const Text& text, const Format& format, SqlData& target);
 
+// What a declared length counts: code points, in encodings other than Unicode's as many as have room for any
+// character. The counts of the pieces of a Unicode text add up, wherever they end.
+std::size_t CountCharacters(const void* text, std::size_t size, EncodingType encoding);
+
 }  // namespace Kovra::Support
