@@ -49,7 +49,7 @@ TEST_F(Server, SaysWhyItCannotConnect) {
       {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, 0, ""},
       {"local=nowhere.invalid:31010", {}, 6, "\"nowhere.invalid\" isn't known"},
       {"zk=embedded:2181,nowhere.invalid:2181/drill/drillbits1", {}, 6, "isn't known"},
-      {"local=embedded:many", {}, 1, "must be a number from 1 to 65535"},
+      {"local=localhost:many", {}, 1, "must be a number from 1 to 65535"},
       {"embedded", {}, 1, "neither"},
       {"local=embedded:1", {{"auth", "SECRET"}}, 7, "only PLAIN, KERBEROS and QORVSASL"},
       {"local=embedded:1", {{"enableTLS", "yes"}}, 1, "enableTLS must be true or false, not \"yes\""},

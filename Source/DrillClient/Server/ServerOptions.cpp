@@ -7,6 +7,8 @@
 namespace Drill {
 namespace {
 
+constexpr char kEmbedded[] = "embedded";  // the host that stands for the embedded databases
+
 constexpr const char* kMechanisms[] = {"PLAIN", "KERBEROS", "QORVSASL"};
 
 // Servers get the others.
@@ -32,7 +34,8 @@ Endpoint ParseEndpoint(std::string_view text, const char* defaultPort) {
                     colon == text.npos ? defaultPort : std::string(text.substr(colon + 1))};
   std::uint16_t port = 0;
   const char* const end = endpoint.port.data() + endpoint.port.size();
-  if (std::from_chars(endpoint.port.data(), end, port).ptr != end || port == 0)
+  const bool isPort = std::from_chars(endpoint.port.data(), end, port).ptr == end && port != 0;
+  if (!isPort && endpoint.host != kEmbedded)
     throw ConnectionFailure{ConnectionStatus::Failure,
                             "The port of \"" + std::string(text) + "\" must be a number from 1 to 65535."};
   if (endpoint.host.starts_with('[') && endpoint.host.ends_with(']'))
@@ -43,6 +46,8 @@ Endpoint ParseEndpoint(std::string_view text, const char* defaultPort) {
 }  // namespace
 
 std::string ToText(const Endpoint& endpoint) { return endpoint.host + ":" + endpoint.port; }
+
+bool Address::isEmbedded() const { return hosts.size() == 1 && hosts[0].host == kEmbedded; }
 
 Address ParseAddress(const std::string& text) {
   const bool isZooKeeper = text.starts_with("zk=");

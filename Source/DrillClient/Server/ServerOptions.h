@@ -18,7 +18,7 @@ std::string ToText(const Endpoint& endpoint);
 struct Address {
   std::vector<Endpoint> hosts;  ///< the server, or those of ZooKeeper
   std::string clusterPath;      ///< in ZooKeeper, "/drill/drillbits1"; empty for a server
-  bool isEmbedded() const { return hosts.size() == 1 && hosts[0].host == "embedded"; }
+  bool isEmbedded() const;
 };
 /// "local=host:port" or "zk=host:port,host:port/root/id". Throws a ConnectionFailure.
 Address ParseAddress(const std::string& text);

@@ -4,86 +4,14 @@
 
 #include <cstring>
 #include <limits>
-#include <protozero/pbf_writer.hpp>
 #include <random>
 
 #include "DrillClient/Server/Fields.h"
 #include "DrillClient/Server/Values.h"
+#include "EncodedBatch.h"
 
 namespace Drill {
 namespace {
-
-template <class T>
-std::string Bytes(std::initializer_list<T> values) {
-  std::string bytes(values.size() * sizeof(T), '\0');
-  std::memcpy(bytes.data(), values.begin(), bytes.size());
-  return bytes;
-}
-
-// A column as a server sends it. The description of an optional one holds two others.
-struct Column {
-  MinorType type;
-  DataMode mode;
-  std::string data;
-  std::vector<Column> children = {};
-  std::int32_t scale = 0;
-
-  std::string describe() const {
-    std::string field;
-    protozero::pbf_writer writer(field);
-    {
-      protozero::pbf_writer major(writer, 1);
-      major.add_enum(1, static_cast<int>(type));
-      major.add_enum(2, static_cast<int>(mode));
-      major.add_int32(5, scale);
-    }
-    protozero::pbf_writer(writer, 2).add_string(2, "column");
-    for (const Column& child : children) writer.add_message(3, child.describe());
-    writer.add_int32(7, static_cast<std::int32_t>(getData().size()));
-    return field;
-  }
-  std::string getData() const {
-    std::string all;
-    for (const Column& child : children) all += child.getData();
-    return all + data;
-  }
-};
-
-Column Optional(const std::string& isValue, Column column) {
-  return {column.type,
-          DataMode::Optional,
-          "",
-          {{MinorType::UINT1, DataMode::Required, isValue}, column},
-          column.scale};
-}
-Column Variable(MinorType type, std::initializer_list<std::uint32_t> offsets, std::string data,
-                std::int32_t scale = 0) {
-  return {type,
-          DataMode::Required,
-          std::move(data),
-          {{MinorType::UINT4, DataMode::Required, Bytes(offsets)}},
-          scale};
-}
-
-// What comes over the network.
-std::string Encode(std::int32_t rows, const std::vector<Column>& columns) {
-  std::string body, data;
-  protozero::pbf_writer writer(body);
-  {
-    protozero::pbf_writer batch(writer, 3);
-    batch.add_int32(1, rows);
-    for (const Column& column : columns) {
-      batch.add_message(2, column.describe());
-      data += column.getData();
-    }
-  }
-  std::string framed = EncodeMessage(MessageMode::Request, 7, RpcType::QueryData, body);
-  framed.erase(0, framed.find('\x0A'));  // the length, which grows
-  protozero::pbf_writer(framed).add_bytes(3, data);
-  std::string length;
-  protozero::write_varint(std::back_inserter(length), framed.size());
-  return length + framed;
-}
 
 // The messages in these bytes, which come in pieces of so many.
 std::vector<Message> Receive(std::string_view bytes, std::size_t atOnce = SIZE_MAX) {

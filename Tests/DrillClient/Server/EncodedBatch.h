@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <protozero/pbf_writer.hpp>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "DrillClient/Server/Messages.h"
+
+namespace Drill {
+
+template <class T>
+std::string Bytes(const std::vector<T>& values) {
+  return {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(T)};
+}
+template <class T>
+std::string Bytes(std::initializer_list<T> values) {
+  return Bytes(std::vector<T>(values));
+}
+
+// A column as a server sends it. The description of an optional one holds two others.
+struct Column {
+  MinorType type;
+  DataMode mode;
+  std::string data;
+  std::vector<Column> children = {};
+  std::int32_t scale = 0;
+
+  std::string describe() const {
+    std::string field;
+    protozero::pbf_writer writer(field);
+    {
+      protozero::pbf_writer major(writer, 1);
+      major.add_enum(1, static_cast<int>(type));
+      major.add_enum(2, static_cast<int>(mode));
+      major.add_int32(5, scale);
+    }
+    protozero::pbf_writer(writer, 2).add_string(2, "column");
+    for (const Column& child : children) writer.add_message(3, child.describe());
+    writer.add_int32(7, static_cast<std::int32_t>(getData().size()));
+    return field;
+  }
+  std::string getData() const {
+    std::string all;
+    for (const Column& child : children) all += child.getData();
+    return all + data;
+  }
+};
+
+inline Column Optional(const std::string& isValue, Column column) {
+  return {column.type,
+          DataMode::Optional,
+          "",
+          {{MinorType::UINT1, DataMode::Required, isValue}, column},
+          column.scale};
+}
+inline Column Variable(MinorType type, const std::vector<std::uint32_t>& offsets, std::string data,
+                       std::int32_t scale = 0) {
+  return {type,
+          DataMode::Required,
+          std::move(data),
+          {{MinorType::UINT4, DataMode::Required, Bytes(offsets)}},
+          scale};
+}
+
+// A batch as it comes over the network.
+inline std::string Encode(std::int32_t rows, const std::vector<Column>& columns, const QueryId& query = {}) {
+  std::string body, data;
+  protozero::pbf_writer writer(body);
+  writer.add_message(1, Encode(query));
+  {
+    protozero::pbf_writer batch(writer, 3);
+    batch.add_int32(1, rows);
+    for (const Column& column : columns) {
+      batch.add_message(2, column.describe());
+      data += column.getData();
+    }
+  }
+  std::string framed = EncodeMessage(MessageMode::Request, 7, RpcType::QueryData, body);
+  framed.erase(0, framed.find('\x0A'));  // the length, which grows
+  protozero::pbf_writer(framed).add_bytes(3, data);
+  std::string length;
+  protozero::write_varint(std::back_inserter(length), framed.size());
+  return length + framed;
+}
+
+}  // namespace Drill
