@@ -7,6 +7,7 @@
 #include <string>
 
 #include "DSI/DSIConnSetting.h"
+#include "DSI/IPropertySource.h"
 #include "DSI/IWarningSource.h"
 #include "Support/AttributeData.h"
 #include "Support/ILogger.h"
@@ -32,7 +33,7 @@ class ITransactionStateListener {
 // The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
 // only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName
 // and ToNativeSQL may come from other threads, but not while it connects or disconnects.
-class IConnection : public IWarningSource {
+class IConnection : public IWarningSource, public IPropertySource {
  public:
   // Connecting. The ODBC layer first exchanges settings until nothing required is missing:
   // UpdateConnectionSettings names the settings that `settings` lacks (an entry for a key that is there with
@@ -74,9 +75,6 @@ class IConnection : public IWarningSource {
   virtual Support::kovra_wstring GetDataSourceName() const = 0;  // the DSN, empty without one
   virtual std::string GetLocale() const = 0;                     // of the messages
 
-  // `id` is a ConnectionProperty; one that the connection doesn't have is an error.
-  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
-  virtual void SetProperty(std::int32_t id, Support::AttributeData value) = 0;
   // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
   virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
   virtual std::optional<Support::AttributeData> GetClosestSupportedValue(

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "DSI/IPropertySource.h"
 #include "DSI/ODBCSemantics.h"
-#include "Support/AttributeData.h"
 #include "Support/EventHandler.h"
 #include "Support/ILogger.h"
 #include "Support/IMessageSource.h"
@@ -15,10 +15,8 @@ class IEnvironment;
 
 // The outermost object of a data source. One exists from the first environment handle to the last; see
 // SharedSingletonManager. Calls come from any thread.
-class IDriver {
+class IDriver : public IPropertySource {
  public:
-  virtual ~IDriver() = default;
-
   virtual std::unique_ptr<IEnvironment> CreateEnvironment() = 0;
   virtual std::unique_ptr<ODBCSemantics> CreateODBCSemantics() { return std::make_unique<ODBCSemantics>(); }
 
@@ -27,8 +25,6 @@ class IDriver {
 
   virtual Support::ILogger& GetDriverLog() = 0;
   virtual Support::IMessageSource& GetMessageSource() = 0;
-  // `id` is a DriverProperty; one that the driver doesn't have is an error.
-  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
 };
 
 }  // namespace Kovra::DSI

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "DSI/IPropertySource.h"
 #include "DSI/IWarningSource.h"
 #include "Support/AttributeData.h"
 #include "Support/ILogger.h"
@@ -15,15 +16,12 @@ class IDataEngine;
 
 // The data source's side of a statement handle, which owns it and whose lock is held while it creates
 // something. Properties may be read and set from any thread.
-class IStatement : public IWarningSource {
+class IStatement : public IWarningSource, public IPropertySource {
  public:
   virtual std::unique_ptr<IDataEngine> CreateDataEngine() = 0;
   virtual IConnection& GetParentConnection() = 0;
   virtual Support::ILogger& GetLog() = 0;
 
-  // `id` is a StatementProperty; one that the statement doesn't have is an error.
-  virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
-  virtual void SetProperty(std::int32_t id, Support::AttributeData value) = 0;
   // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
   virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
   virtual std::optional<Support::AttributeData> GetClosestSupportedValue(

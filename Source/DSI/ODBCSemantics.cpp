@@ -7,7 +7,7 @@
 namespace Kovra::DSI {
 
 Support::kovra_wstring ODBCSemantics::GetCurrentCatalog(IStatement& statement, CatalogFunction) {
-  return statement.GetParentConnection().GetProperty(DSI_CONN_CURRENT_CATALOG).GetWStringValue();
+  return statement.GetParentConnection().Get(DSI_CONN_CURRENT_CATALOG);
 }
 
 }  // namespace Kovra::DSI

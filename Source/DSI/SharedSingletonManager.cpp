@@ -23,23 +23,21 @@ void LogVersions(IDriver& driver) {
     driver.GetDriverLog().LogHeader("Kovra::DSI", "SharedSingletonManager", "LogVersions", line);
   };
   log("SDK Version: 10.01.16.1120");
-  log("Data source version: " + driver.GetProperty(DSI_DRIVER_VER).GetWStringValue().GetAsUtf8());
+  log("Data source version: " + driver.Get(DSI_DRIVER_VER).GetAsUtf8());
 }
 
 // Lives from the first user to the last.
 class SharedSingletons {
  public:
   SharedSingletons() {
-    const auto getEncoding = [this](DriverProperty id) {
-      return static_cast<EncodingType>(m_driver->GetProperty(id).GetInt16Value());
+    const auto getEncoding = [this](Int16Property property) {
+      return static_cast<EncodingType>(m_driver->Get(property));
     };
     kovra_wstring::SetSqlCharDataEncoding(getEncoding(DSI_DRIVER_CHAR_ENCODING));
     kovra_wstring::SetSqlWCharDataEncoding(getEncoding(DSI_DRIVER_WCHAR_ENCODING));
     kovra_wstring::SetDriverManagerEncoding(KovraSettingReader::GetDriverManagerEncoding());
 
-    const auto isOn = [this](DriverProperty id) {
-      return m_driver->GetProperty(id).GetUIntNativeValue() == 1;
-    };
+    const auto isOn = [this](UInt32Property property) { return m_driver->Get(property) == 1; };
     Support::g_textOptions = {.numericLeadingZero = isOn(DSI_DRIVER_LEADING_ZERO),
                               .numericOmitScaleZeros = isOn(DSI_DRIVER_PLAIN_ZERO),
                               .timestampFractionAlways = isOn(DSI_DRIVER_KEEP_TIMESTAMP_FRACTION),

@@ -37,6 +37,10 @@ class AttributeData {
   Type GetType() const { return static_cast<Type>(m_value.index() ? m_value.index() + 1 : 0); }
 
   // Throw InvalidOperationException unless the value is of just that type.
+  template <class T>
+  const T& GetValue() const {
+    return Get<T>("GetValue");
+  }
   void* GetPointerValue() const { return Get<void*>("GetPointerValue"); }
   const kovra_wstring& GetWStringValue() const { return Get<kovra_wstring>("GetWStringValue"); }
   std::int32_t GetInt32Value() const { return Get<std::int32_t>("GetInt32Value"); }

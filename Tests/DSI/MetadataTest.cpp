@@ -49,8 +49,7 @@ class TestSource : public DSIMetadataSource {
 class Metadata : public MetadataFixture {
  protected:
   void FilterRows(bool filtersRows) {
-    static_cast<DSIDriver*>(GetCurrentDriver())
-        ->SetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS, AttributeData(std::uint32_t{filtersRows}));
+    static_cast<DSIDriver*>(GetCurrentDriver())->Set(DSI_DRIVER_FILTER_CATALOG_RESULTS, filtersRows);
   }
 
   // The rows' values in the column, between bars. The data source has `values`.
@@ -159,7 +158,7 @@ TEST_F(Metadata, DataSourcesGetWhatTheyHaveToRestrict) {
 }
 
 TEST_F(Metadata, ODBC2HasOtherCodesForDatesAndTakesCatalogsAsTheyAre) {
-  m_environment.SetProperty(DSI_ENV_ODBC_VERSION, AttributeData(std::int32_t{2}));
+  m_environment.Set(DSI_ENV_ODBC_VERSION, 2);
   const std::vector<Value> types = {"9", "91", "93", "11"};
   EXPECT_EQ(List(types, {CatalogFunction::TypeInfo, {std::int16_t{93}}}, 1), "|11|");
   const Variant null = kovra_wstring();

@@ -33,7 +33,7 @@ class ValuesSource : public DSIMetadataSource {
 
 class OleDb : public MetadataFixture {
  protected:
-  OleDb() { m_environment.SetProperty(DSI_ENV_CLIENT_KIND, AttributeData(std::int32_t{3})); }
+  OleDb() { m_environment.Set(DSI_ENV_CLIENT_KIND, 3); }
 
   void SetRows(std::vector<Values> rows) {
     TestDataEngine::s_makeSource = [rows = std::move(rows)](const MetadataRequest&) {

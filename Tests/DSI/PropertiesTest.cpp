@@ -41,11 +41,11 @@ TEST_F(Properties, OfAConnectionComeBackWithReset) {
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");
   EXPECT_EQ(GetText(DSI_CONN_COLLATION_SEQ), u"UTF-16LE_BINARY");
   EXPECT_EQ(GetText(DSI_CONN_DRIVER_VER), u"10.01.1120");
-  EXPECT_EQ(m_connection.GetProperty(DSI_CONN_MAX_SCHEMA_NAME_LEN).GetUInt16Value(), 256);
-  m_connection.SetProperty(DSI_CONN_DBMS_NAME, AttributeData(kovra_wstring(u"Drill")));
+  EXPECT_EQ(m_connection.Get(DSI_CONN_MAX_SCHEMA_NAME_LEN), 256);
+  m_connection.Set(DSI_CONN_DBMS_NAME, u"Drill");
   m_connection.SetProperty(1000, AttributeData(kovra_wstring(u"the product's own")));
   EXPECT_TRUE(HasSchemaSupport(m_connection));
-  m_connection.SetProperty(DSI_CONN_SCHEMA_USAGE, AttributeData(0u));
+  m_connection.Set(DSI_CONN_SCHEMA_USAGE, 0);
   EXPECT_FALSE(HasSchemaSupport(m_connection));
   m_connection.Reset();
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");
@@ -55,14 +55,12 @@ TEST_F(Properties, OfAConnectionComeBackWithReset) {
 }
 
 TEST_F(Properties, KeepTheirValueWhenANewOneIsRefused) {
-  EXPECT_EQ(GetThrownKey([&] {
-              m_connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(kovra_wstring(u"nowhere")));
-            }),
+  EXPECT_EQ(GetThrownKey([&] { m_connection.Set(DSI_CONN_CURRENT_CATALOG, u"nowhere"); }),
             "InvalidCurrentCatalog 3D000");
   EXPECT_EQ(GetText(DSI_CONN_CURRENT_CATALOG), u"");
-  EXPECT_EQ(GetThrownKey([&] { m_environment.SetProperty(DSI_ENV_OUTPUT_NTS, AttributeData(0)); }),
+  EXPECT_EQ(GetThrownKey([&] { m_environment.Set(DSI_ENV_OUTPUT_NTS, 0); }),
             "EnvAttrOutputNtsNotSupported HYC00");
-  EXPECT_EQ(m_environment.GetProperty(DSI_ENV_OUTPUT_NTS).GetInt32Value(), 1);
+  EXPECT_EQ(m_environment.Get(DSI_ENV_OUTPUT_NTS), 1);
   EXPECT_FALSE(m_connection.IsValueSupported(DSI_CONN_AUTOCOMMIT, AttributeData(2u)));
   EXPECT_TRUE(m_connection.IsValueSupported(DSI_CONN_LOGIN_TIMEOUT, AttributeData(2u)));
 }

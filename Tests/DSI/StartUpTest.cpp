@@ -50,7 +50,7 @@ TEST(StartUp, ThreadsThatComeAndGoAlwaysFindADriver) {
     threads.emplace_back([] {
       for (int round = 0; round < 50; ++round) {
         SharedSingletonManager::Acquire();
-        EXPECT_EQ(GetCurrentDriver()->GetProperty(DSI_DRIVER_ODBC_VER).GetWStringValue(), u"03.80");
+        EXPECT_EQ(GetCurrentDriver()->Get(DSI_DRIVER_ODBC_VER), u"03.80");
         SharedSingletonManager::Release();
       }
     });

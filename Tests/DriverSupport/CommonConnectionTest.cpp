@@ -58,7 +58,7 @@ TEST(CommonConnection, LooksForSettingsWhereItsProductSays) {
     connection.m_properties.useDriverWideConfigurations = isDriverWide;
     connection.m_properties.driverWideFirst = isDriverWideFirst;
     connection.Connect(settings);
-    EXPECT_EQ(connection.GetProperty(DSI::DSI_CONN_MAX_TABLE_NAME_LEN).GetUInt16Value(), expected);
+    EXPECT_EQ(connection.Get(DSI::DSI_CONN_MAX_TABLE_NAME_LEN), expected);
   }
 }
 

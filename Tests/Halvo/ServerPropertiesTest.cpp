@@ -36,7 +36,7 @@ std::map<int, std::string> DescribeAll(const TestConnection& connection) {
 TEST(ServerProperties, SayWhatTheServerSays) {
   struct Case {
     std::string advancedProperties;
-    ConnectionProperty id;
+    std::int32_t id;
     std::string expected;
   };
   constexpr int kAllIntervals = SQL_FN_TSI_FRAC_SECOND | SQL_FN_TSI_SECOND | SQL_FN_TSI_MINUTE |
@@ -113,7 +113,7 @@ TEST(ServerProperties, KeepTheirTypesAndComeBackAfterAReset) {
   EXPECT_EQ(values.at(DSI_CONN_MAX_COLUMN_NAME_LEN), "128");
   EXPECT_EQ(values.at(DSI_CONN_MAX_TABLE_NAME_LEN), "255");
 
-  connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(Support::kovra_wstring(u"other")));
+  connection.Set(DSI_CONN_CURRENT_CATALOG, u"other");
   connection.Reset();
   EXPECT_EQ(DescribeAll(connection), values);
 }

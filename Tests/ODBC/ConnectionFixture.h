@@ -37,9 +37,9 @@ class TestServer : public DSI::TestConnection {
 
   void Connect(const DSI::DSIConnSettingRequestMap& settings) override {
     RememberSettings(settings);
-    SetProperty(DSI::DSI_CONN_TXN_CAPABLE, AttributeData(s_transactionCapability));
-    SetProperty(DSI::DSI_CONN_DATA_SOURCE_READ_ONLY, AttributeData(s_isReadOnly ? u"Y" : u"N"));
-    SetProperty(DSI::DSI_CONN_MULTIPLE_ACTIVE_TXN, AttributeData(s_allowsManyTransactions ? u"Y" : u"N"));
+    Set(DSI::DSI_CONN_TXN_CAPABLE, s_transactionCapability);
+    Set(DSI::DSI_CONN_DATA_SOURCE_READ_ONLY, s_isReadOnly ? u"Y" : u"N");
+    Set(DSI::DSI_CONN_MULTIPLE_ACTIVE_TXN, s_allowsManyTransactions ? u"Y" : u"N");
     std::string text = "Connect";
     for (const auto& [key, value] : settings)
       text += " " + key.GetAsUtf8() + "=<" + value.GetStringValue() + ">";

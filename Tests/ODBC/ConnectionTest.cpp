@@ -268,8 +268,7 @@ TEST_F(ConnectionTest, GivesEachCursorItsName) {
   EXPECT_EQ(setName(second, u"SQL_CUR77"), "34000");
   EXPECT_EQ(setName(second, u"SQLCURSOR"), "34000");
   EXPECT_EQ(setName(second, u"sqlcursor"), "sqlcursor");
-  connection->GetDSIConnection().SetProperty(DSI::DSI_CONN_MAX_CURSOR_NAME_LEN,
-                                             AttributeData(std::uint16_t{3}));
+  connection->GetDSIConnection().Set(DSI::DSI_CONN_MAX_CURSOR_NAME_LEN, 3);
   EXPECT_EQ(setName(second, u"long"), "34000");
   SQLFreeHandle(SQL_HANDLE_STMT, first->GetHandle());
   EXPECT_EQ(setName(second, u"c"), "c");

@@ -314,7 +314,7 @@ TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
 }
 
 TEST_F(CursorTest, RowLimitEndsTheResult) {
-  m_statement->SetProperty(DSI::DSI_STMT_MAX_ROWS, AttributeData(std::uint64_t{5}));
+  m_statement->Set(DSI::DSI_STMT_MAX_ROWS, 5);
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}});
   const auto cursor = Open(table);
   std::string counts;
@@ -424,8 +424,7 @@ TEST_F(CursorTest, GetDataWorksAgainAfterARowset) {
 }
 
 TEST_F(CursorTest, SomeDataSourcesReadColumnsInOrderOnly) {
-  static_cast<DSI::DSIDriver*>(DSI::GetCurrentDriver())
-      ->SetProperty(DSI::DSI_DRIVER_FULL_GETDATA, AttributeData(std::int16_t{0}));
+  static_cast<DSI::DSIDriver*>(DSI::GetCurrentDriver())->Set(DSI::DSI_DRIVER_FULL_GETDATA, 0);
   const ColumnOfTable column{SQL_INTEGER, {BytesOf(5)}};
   Table table({column, column, column, column});
   std::int32_t value = 0;

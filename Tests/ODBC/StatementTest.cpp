@@ -203,7 +203,7 @@ TEST_F(StatementTest, LeavesTheDiagnosticsOfTheConnection) {
 TEST_F(StatementTest, MayExecuteAgainWithAnOpenCursor) {
   HandleMap::Lookup<Connection>(m_connection)
       ->GetDSIConnection()
-      .SetProperty(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR, AttributeData(std::uint32_t{1}));
+      .Set(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR, 1);
   EXPECT_EQ(Prepare("2 rows") | SQLExecute(m_statement) | SQLFetch(m_statement), SQL_SUCCESS);
   EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
   EXPECT_EQ(Read(), "n: 1 2");
@@ -333,9 +333,7 @@ TEST_F(StatementTest, RefusesColumnsThatCannotBeBound) {
   EXPECT_EQ(bind(0, SQL_C_CHAR, value), "HYC00");
   EXPECT_EQ(bind(1, 4711, value), "HYC00");
   EXPECT_EQ(bind(1, 4711, nullptr), "OK") << "unbinds";
-  HandleMap::Lookup<Connection>(m_connection)
-      ->GetDSIConnection()
-      .SetProperty(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT, AttributeData(std::uint16_t{3}));
+  HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().Set(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT, 3);
   EXPECT_EQ(bind(3, SQL_C_CHAR, value), "OK");
   EXPECT_EQ(bind(4, SQL_C_CHAR, value), "07009");
 }
@@ -388,8 +386,8 @@ TEST_F(StatementTest, FollowsItsConnectionsAttributes) {
 // The data source allows time-outs from 10 to 100 seconds.
 TEST_F(StatementTest, ForgetsReplacedValuesWithTheCursor) {
   DSI::IStatement& statement = HandleMap::Lookup<Statement>(m_statement)->GetDSIStatement();
-  statement.SetProperty(DSI::DSI_STMT_QUERY_TIMEOUT_MINIMUM, AttributeData(std::uint64_t{10}));
-  statement.SetProperty(DSI::DSI_STMT_QUERY_TIMEOUT_MAXIMUM, AttributeData(std::uint64_t{100}));
+  statement.Set(DSI::DSI_STMT_QUERY_TIMEOUT_MINIMUM, 10);
+  statement.Set(DSI::DSI_STMT_QUERY_TIMEOUT_MAXIMUM, 100);
   const auto closeCursor = [&] { EXPECT_EQ(ExecDirect("1 rows") | Close(), SQL_SUCCESS); };
   EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 20), "OK");
   EXPECT_EQ(Set(SQL_ATTR_QUERY_TIMEOUT, 200), "01S02");
@@ -440,7 +438,7 @@ TEST_F(StatementTest, ClosesOrKeepsItsCursorAfterATransaction) {
                {SQL_CB_PRESERVE, "n: 2 3", "24000"}};
   for (const auto& [behavior, rows, execute] : cases) {
     SCOPED_TRACE(behavior);
-    connection.SetProperty(DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR, AttributeData(behavior));
+    connection.Set(DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR, behavior);
     EXPECT_EQ(Prepare("3 rows") | SQLExecute(m_statement) | SQLFetch(m_statement), SQL_SUCCESS);
     EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_ROLLBACK), SQL_SUCCESS);
     EXPECT_EQ(Read(), rows);

@@ -19,8 +19,8 @@ using Support::Variant;
 
 CatalogClient GetClient(IStatement& statement) {
   const IEnvironment& environment = statement.GetParentConnection().GetEnvironment();
-  return {environment.GetProperty(DSI_ENV_CLIENT_KIND).GetInt32Value() == CatalogClient::kOleDb,
-          environment.GetProperty(DSI_ENV_ODBC_VERSION).GetInt32Value() != 2};
+  return {environment.Get(DSI_ENV_CLIENT_KIND) == CatalogClient::kOleDb,
+          environment.Get(DSI_ENV_ODBC_VERSION) != 2};
 }
 
 // ODBC 2 has other codes for dates and times. Applications may use both.
@@ -98,7 +98,7 @@ std::unique_ptr<IQueryExecutor> DSIDataEngine::PrepareCatalogFunction(CatalogCal
 std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall& call, std::stop_token stop) {
   IConnection& connection = m_statement.GetParentConnection();
   const IDriver& driver = connection.GetEnvironment().GetDriver();
-  const bool filtersRows = driver.GetProperty(DSI_DRIVER_FILTER_CATALOG_RESULTS).GetUInt32Value() == 1;
+  const bool filtersRows = driver.Get(DSI_DRIVER_FILTER_CATALOG_RESULTS) == 1;
   MetadataRequest request{call.function, {}, call.takesIdentifiers, m_client.isOdbc3, std::move(stop)};
   MetadataFilters filters = MakeFilters(call, filtersRows, request.restrictions);
 
@@ -118,9 +118,9 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
 MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filtersRows,
                                            MetadataRestrictions& restrictions) {
   const IConnection& connection = m_statement.GetParentConnection();
-  const kovra_wstring escape = connection.GetProperty(DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue();
+  const kovra_wstring escape = connection.Get(DSI_CONN_SEARCH_PATTERN_ESCAPE);
   // A blank says that there is no quote.
-  kovra_wstring quote = connection.GetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetWStringValue();
+  kovra_wstring quote = connection.Get(DSI_CONN_IDENTIFIER_QUOTE_CHAR);
   quote.Trim();
 
   MetadataFilters filters;

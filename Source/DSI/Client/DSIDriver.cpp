@@ -15,36 +15,34 @@ using Kovra::Support::kovra_wstring;
 namespace Kovra::DSI {
 namespace {
 
-using enum AttributeData::Type;
-
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_DRIVER_ACTIVE_ENVIRONMENTS, UInt16, 0},
-    {DSI_DRIVER_ASYNC_MODE, UInt32, 2},  // SQL_AM_STATEMENT
+    {DSI_DRIVER_ACTIVE_ENVIRONMENTS, 0},
+    {DSI_DRIVER_ASYNC_MODE, 2},  // SQL_AM_STATEMENT
     {DSI_DRIVER_NAME, u""},
     {DSI_DRIVER_ODBC_VER, u"03.80"},
     {DSI_DRIVER_VER, u"10.01.1120"},
-    {DSI_DRIVER_FILE_USAGE, UInt16, 0},
-    {DSI_DRIVER_PUSH_SIZE, Int32, 65532},
-    {DSI_DRIVER_TRANSLATE_SQL, Int32, 0},
-    {DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE, UInt32, 1},
-    {DSI_DRIVER_FULL_GETDATA, Int16, 1},
-    {DSI_DRIVER_STANDARD_CLI_CONFORMANCE, UInt32, 2},
-    {DSI_DRIVER_WCHAR_ENCODING, Int16, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
+    {DSI_DRIVER_FILE_USAGE, 0},
+    {DSI_DRIVER_PUSH_SIZE, 65532},
+    {DSI_DRIVER_TRANSLATE_SQL, 0},
+    {DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE, 1},
+    {DSI_DRIVER_FULL_GETDATA, 1},
+    {DSI_DRIVER_STANDARD_CLI_CONFORMANCE, 2},
+    {DSI_DRIVER_WCHAR_ENCODING, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
     {DSI_DRIVER_XOPEN_CLI_YEAR, u"1995"},
-    {DSI_DRIVER_LEADING_ZERO, UInt32, 0},
-    {DSI_DRIVER_PAD_INTERVALS, UInt32, 0},
-    {DSI_DRIVER_FILTER_CATALOG_RESULTS, UInt32, 1},
-    {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, UInt32, 0},
-    {DSI_DRIVER_KEEP_TIME_FRACTION, UInt32, 0},
-    {DSI_DRIVER_PLAIN_ZERO, UInt32, 1},
-    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, UInt32, 1},
-    {DSI_DRIVER_STATEMENTS_LOCK_ALONE, UInt32, 1},
-    {DSI_DRIVER_DESCRIBE_WITH_PRECISION, UInt32, 1},
-    {DSI_DRIVER_RECODE_TEXT_AS_BINARY, UInt32, 0},
-    {DSI_DRIVER_EXCHANGE_SETTINGS, UInt32, 1},
-    {DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT, UInt32, 0},
-    {DSI_DRIVER_TRANSLATION_ATTRIBUTES, UInt32, 0},
-    {DSI_DRIVER_TRACE_QUERIES, Int32, 4},
+    {DSI_DRIVER_LEADING_ZERO, 0},
+    {DSI_DRIVER_PAD_INTERVALS, 0},
+    {DSI_DRIVER_FILTER_CATALOG_RESULTS, 1},
+    {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, 0},
+    {DSI_DRIVER_KEEP_TIME_FRACTION, 0},
+    {DSI_DRIVER_PLAIN_ZERO, 1},
+    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 1},
+    {DSI_DRIVER_STATEMENTS_LOCK_ALONE, 1},
+    {DSI_DRIVER_DESCRIBE_WITH_PRECISION, 1},
+    {DSI_DRIVER_RECODE_TEXT_AS_BINARY, 0},
+    {DSI_DRIVER_EXCHANGE_SETTINGS, 1},
+    {DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT, 0},
+    {DSI_DRIVER_TRANSLATION_ATTRIBUTES, 0},
+    {DSI_DRIVER_TRACE_QUERIES, 4},
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
@@ -64,11 +62,10 @@ DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
   const Support::EncodingType encoding = Support::KovraSettingReader::GetAppCharEncoding();
   kovra_wstring::SetAnsiEncoding(
       encoding == Support::EncodingType::None ? Support::ICUUtils::GetDefaultConverterName() : encoding);
-  SetProperty(DSI_DRIVER_CHAR_ENCODING,
-              AttributeData(static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding())));
+  Set(DSI_DRIVER_CHAR_ENCODING, static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding()));
   if (IsHostWithoutAsync()) {
-    SetProperty(DSI_DRIVER_ASYNC_MODE, AttributeData(0u));
-    SetProperty(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, AttributeData(0u));
+    Set(DSI_DRIVER_ASYNC_MODE, 0);
+    Set(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 0);
   }
 }
 

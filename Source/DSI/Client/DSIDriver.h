@@ -19,7 +19,9 @@ class DSIDriver : public IDriver {
   Support::ILogger& GetDriverLog() override;  // "driver.log"
   DSIMessageSource& GetMessageSource() override { return m_messageSource; }
   Support::AttributeData GetProperty(std::int32_t id) const override { return m_properties.Get(id); }
-  void SetProperty(std::int32_t id, Support::AttributeData value) { m_properties.Set(id, std::move(value)); }
+  void SetProperty(std::int32_t id, Support::AttributeData value) override {
+    m_properties.Set(id, std::move(value));
+  }
 
  private:
   DSIMessageSource m_messageSource;

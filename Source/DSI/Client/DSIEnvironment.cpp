@@ -7,12 +7,9 @@ using Kovra::Support::AttributeData;
 namespace Kovra::DSI {
 namespace {
 
-using enum AttributeData::Type;
-
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_ENV_OUTPUT_NTS, Int32, 1},   {DSI_ENV_MAX_DRIVER_CONNECTIONS, UInt16, 0},
-    {DSI_ENV_ODBC_VERSION, Int32, 3}, {DSI_ENV_CLIENT_KIND, Int32, 0},
-    {DSI_ENV_APPLICATION_KEY, u""},   {DSI_ENV_PRIVATE_DRIVER_LOCATION, u""},
+    {DSI_ENV_OUTPUT_NTS, 1},  {DSI_ENV_MAX_DRIVER_CONNECTIONS, 0}, {DSI_ENV_ODBC_VERSION, 3},
+    {DSI_ENV_CLIENT_KIND, 0}, {DSI_ENV_APPLICATION_KEY, u""},      {DSI_ENV_PRIVATE_DRIVER_LOCATION, u""},
 };
 
 }  // namespace

@@ -10,28 +10,26 @@ using Kovra::Support::AttributeData;
 namespace Kovra::DSI {
 namespace {
 
-using enum AttributeData::Type;
-
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_STMT_MAX_LENGTH, UIntNative, 0},
-    {DSI_STMT_MAX_ROWS, UIntNative, 0},
-    {DSI_STMT_QUERY_TIMEOUT, UIntNative, 0},
-    {DSI_STMT_RETRIEVE_DATA, UIntNative, 1},
-    {DSI_STMT_ROWSET_SIZE, UIntNative, 1},
-    {DSI_STMT_MAX_LENGTH_MAXIMUM, UIntNative, 0xFFFFFFFF},
-    {DSI_STMT_MAX_LENGTH_MINIMUM, UIntNative, 0},
-    {DSI_STMT_MAX_ROWS_MAXIMUM, UIntNative, 0},
-    {DSI_STMT_MAX_ROWS_MINIMUM, UIntNative, 0},
-    {DSI_STMT_QUERY_TIMEOUT_MAXIMUM, UIntNative, 0},
-    {DSI_STMT_QUERY_TIMEOUT_MINIMUM, UIntNative, 0},
-    {DSI_STMT_ROWSET_SIZE_MAXIMUM, UIntNative, 0},
-    {DSI_STMT_ROWSET_SIZE_MINIMUM, UIntNative, 0},
-    {DSI_STMT_NOSCAN, UIntNative, 0},
+    {DSI_STMT_MAX_LENGTH, 0},
+    {DSI_STMT_MAX_ROWS, 0},
+    {DSI_STMT_QUERY_TIMEOUT, 0},
+    {DSI_STMT_RETRIEVE_DATA, 1},
+    {DSI_STMT_ROWSET_SIZE, 1},
+    {DSI_STMT_MAX_LENGTH_MAXIMUM, 0xFFFFFFFF},
+    {DSI_STMT_MAX_LENGTH_MINIMUM, 0},
+    {DSI_STMT_MAX_ROWS_MAXIMUM, 0},
+    {DSI_STMT_MAX_ROWS_MINIMUM, 0},
+    {DSI_STMT_QUERY_TIMEOUT_MAXIMUM, 0},
+    {DSI_STMT_QUERY_TIMEOUT_MINIMUM, 0},
+    {DSI_STMT_ROWSET_SIZE_MAXIMUM, 0},
+    {DSI_STMT_ROWSET_SIZE_MINIMUM, 0},
+    {DSI_STMT_NOSCAN, 0},
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
 struct Limits {
-  std::int32_t id, maximumId, minimumId;
+  UIntNativeProperty property, maximum, minimum;
 };
 constexpr Limits kLimits[] = {
     {DSI_STMT_MAX_LENGTH, DSI_STMT_MAX_LENGTH_MAXIMUM, DSI_STMT_MAX_LENGTH_MINIMUM},
@@ -46,10 +44,10 @@ DSIStatement::DSIStatement(IConnection& connection)
     : m_connection(connection), m_properties(kDefaults, "DSIStmtPropNotFound") {}
 
 std::optional<DSIStatement::Range> DSIStatement::GetSupportedRange(std::int32_t id) const {
-  const Limits* limits = std::ranges::find(kLimits, id, &Limits::id);
+  const Limits* limits = std::ranges::find(kLimits, id, &Limits::property);
   if (limits == std::end(kLimits)) return std::nullopt;
-  const std::uint64_t maximum = GetProperty(limits->maximumId).GetUIntNativeValue();
-  return Range{GetProperty(limits->minimumId).GetUIntNativeValue(), maximum ? maximum : UINT64_MAX};
+  const std::uint64_t maximum = Get(limits->maximum);
+  return Range{Get(limits->minimum), maximum ? maximum : UINT64_MAX};
 }
 
 bool DSIStatement::IsValueSupported(std::int32_t id, const AttributeData& value) const {

@@ -10,20 +10,7 @@ using Kovra::Support::AttributeData;
 namespace Kovra::DSI {
 
 AttributeData PropertyDefault::GetValue() const {
-  switch (type) {
-    case AttributeData::Type::WString:
-      return AttributeData(Support::kovra_wstring(text));
-    case AttributeData::Type::Int32:
-      return AttributeData(static_cast<std::int32_t>(number));
-    case AttributeData::Type::UInt32:
-      return AttributeData(static_cast<std::uint32_t>(number));
-    case AttributeData::Type::Int16:
-      return AttributeData(static_cast<std::int16_t>(number));
-    case AttributeData::Type::UInt16:
-      return AttributeData(static_cast<std::uint16_t>(number));
-    default:
-      return AttributeData(number);
-  }
+  return std::visit([](auto plain) { return AttributeData(plain); }, value);
 }
 
 const PropertyDefault* PropertyTable::FindDefault(std::int32_t id) const {

@@ -1,27 +1,28 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <span>
+#include <variant>
 
-#include "Support/AttributeData.h"
+#include "DSI/IPropertySource.h"
 
 namespace Kovra::DSI {
 
-// The value that a property has until somebody sets it: a number or a text, of the kind that readers expect.
+// The value that a property has until somebody sets it.
 struct PropertyDefault {
-  constexpr PropertyDefault(std::int32_t propertyId, const char16_t* value)
-      : id(propertyId), type(Support::AttributeData::Type::WString), text(value) {}
-  constexpr PropertyDefault(std::int32_t propertyId, Support::AttributeData::Type valueType,
-                            std::uint64_t value)
-      : id(propertyId), type(valueType), number(value) {}
+  constexpr PropertyDefault(Property<Support::kovra_wstring> property, const char16_t* text)
+      : id(property), value(text) {}
+  template <std::integral T>
+  constexpr PropertyDefault(Property<T> property, std::type_identity_t<T> number)
+      : id(property), value(number) {}
 
   std::int32_t id;
-  Support::AttributeData::Type type;
-  std::uint64_t number = 0;
-  const char16_t* text = nullptr;
+  std::variant<const char16_t*, std::int16_t, std::uint16_t, std::int32_t, std::uint32_t, std::uint64_t>
+      value;
 
   Support::AttributeData GetValue() const;
 };

@@ -97,7 +97,7 @@ std::optional<std::uint16_t> DSCommonConnection::ParseMaxNameLen(const DSCommonS
 }
 
 void DSCommonConnection::SetIdentiferMaxNameLenProperies() {
-  for (const auto& [property, length] : m_maxNameLens) SetProperty(property, Support::AttributeData(length));
+  for (const auto& [property, length] : m_maxNameLens) Set(property, length);
 }
 
 void DSCommonConnection::DoReset() {

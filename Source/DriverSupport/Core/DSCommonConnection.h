@@ -16,7 +16,7 @@ struct DSCommonSetting {
   const char16_t* key;
   std::string_view byDefault, meaning;  // for SETTINGS.md
   const char* name = nullptr;           // of what it limits the length, if it does
-  DSI::ConnectionProperty property{};   // that limit
+  DSI::UInt16Property property{};       // that limit
 };
 
 // Where such settings are looked for.
@@ -64,7 +64,7 @@ class DSCommonConnection : public DSI::DSIConnection {
                                                const Support::kovra_wstring& text);
   void SetIdentiferMaxNameLenProperies();
 
-  std::map<DSI::ConnectionProperty, std::uint16_t> m_maxNameLens;
+  std::map<DSI::UInt16Property, std::uint16_t> m_maxNameLens;
   bool m_ignoreTransactions = false;
 };
 

@@ -73,7 +73,7 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
 
   auto client = std::make_unique<HalvoClient>(*m_log, m_settings);
   SetServerProperties(*this, m_settings, *client);
-  m_settings.identifierQuote = GetProperty(DSI::DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetWStringValue().GetAsUtf8();
+  m_settings.identifierQuote = Get(DSI::DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetAsUtf8();
   // Servers up to this version don't say how long texts may be.
   const ServerIdentity& server = client->GetServerIdentity();
   if (m_settings.stringColumnLength < 1 && !server.IsDremio() && server.majorVersion == 1 &&

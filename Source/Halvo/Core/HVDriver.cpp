@@ -5,25 +5,22 @@
 #include "Halvo/Core/HVEnvironment.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 
-using Kovra::Support::AttributeData;
-
 namespace Kovra::Halvo {
 
 namespace DSProductHelper = DriverSupport::DSProductHelper;
 
 HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetDriverLogFileName())) {
-  SetProperty(DSI::DSI_DRIVER_NAME, AttributeData(Support::Utf8ToWString(DSProductHelper::GetDriverName())));
-  SetProperty(DSI::DSI_DRIVER_VER,
-              AttributeData(Support::Utf8ToWString(DSProductHelper::GetDriverVersion())));
+  Set(DSI::DSI_DRIVER_NAME, Support::Utf8ToWString(DSProductHelper::GetDriverName()));
+  Set(DSI::DSI_DRIVER_VER, Support::Utf8ToWString(DSProductHelper::GetDriverVersion()));
   // Drill's texts are UTF-8, whatever type they have.
-  const AttributeData utf8(static_cast<std::int16_t>(Support::EncodingType::Utf8));
-  SetProperty(DSI::DSI_DRIVER_CHAR_ENCODING, utf8);
-  SetProperty(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);
-  SetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL, AttributeData(std::int32_t{1}));
-  SetProperty(DSI::DSI_DRIVER_FILTER_CATALOG_RESULTS, AttributeData(0u));
+  constexpr auto utf8 = static_cast<std::int16_t>(Support::EncodingType::Utf8);
+  Set(DSI::DSI_DRIVER_CHAR_ENCODING, utf8);
+  Set(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);
+  Set(DSI::DSI_DRIVER_TRANSLATE_SQL, 1);
+  Set(DSI::DSI_DRIVER_FILTER_CATALOG_RESULTS, 0);
   if (Support::KovraSettingReader::ReadSetting("DisableAsync") == "1") {
-    SetProperty(DSI::DSI_DRIVER_ASYNC_DBC_FUNCTIONS, AttributeData(0u));
-    SetProperty(DSI::DSI_DRIVER_ASYNC_MODE, AttributeData(0u));
+    Set(DSI::DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 0);
+    Set(DSI::DSI_DRIVER_ASYNC_MODE, 0);
   }
   GetMessageSource().RegisterMessages("HVMessages", Support::COMPONENT_PRODUCT);
   GetMessageSource().RegisterMessages("DSMessages", Support::COMPONENT_DRIVER_SUPPORT);

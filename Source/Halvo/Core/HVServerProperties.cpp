@@ -16,61 +16,60 @@ namespace {
 using namespace DSI;
 using Drill::ServerInfo;
 using Support::AttributeData;
-using enum AttributeData::Type;
 
 // What Drill servers have in common where that differs from DSIConnection's defaults, and the defaults of
 // what SetServerProperties may set besides kServerProperties.
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_CONN_CATALOG_USAGE, UInt32, 0x1F},
-    {DSI_CONN_SCHEMA_USAGE, UInt32, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
-    {DSI_CONN_MAX_CONCURRENT_ACTIVITIES, UInt16, 1},
-    {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, UInt32, 1},
+    {DSI_CONN_CATALOG_USAGE, 0x1F},
+    {DSI_CONN_SCHEMA_USAGE, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
+    {DSI_CONN_MAX_CONCURRENT_ACTIVITIES, 1},
+    {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, 1},
     {DSI_CONN_IDENTIFIER_QUOTE_CHAR, u"`"},
-    {DSI_CONN_SUBQUERIES, UInt32, SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES},
+    {DSI_CONN_SUBQUERIES, SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES},
     {DSI_CONN_COLLATION_SEQ, u"UTF-8"},
-    {DSI_CONN_CONVERT_FUNCTIONS, UInt32, SQL_FN_CVT_CAST},
-    {DSI_CONN_SQL92_VALUE_EXPRESSIONS, UInt32, 0xF},
-    {DSI_CONN_NUMERIC_FUNCTIONS, UInt32, 0x75FD4F},
-    {DSI_CONN_STRING_FUNCTIONS, UInt32, 0x3C79},
-    {DSI_CONN_TIMEDATE_ADD_INTERVALS, UInt32, 0x15F},
-    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, UInt32, 0x15F},
-    {DSI_CONN_TIMEDATE_FUNCTIONS, UInt32, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
-    {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, UInt32, SQL_SNVF_EXTRACT},
-    {DSI_CONN_CONVERT_BIGINT, UInt32, 0x49AD},
-    {DSI_CONN_CONVERT_INTEGER, UInt32, 0x49AD},
-    {DSI_CONN_CONVERT_VARCHAR, UInt32, 0x49AD},
-    {DSI_CONN_CONVERT_CHAR, UInt32, 0x49AC},
-    {DSI_CONN_CONVERT_DOUBLE, UInt32, 0x41AD},
-    {DSI_CONN_CONVERT_FLOAT, UInt32, 0x41AD},
-    {DSI_CONN_CONVERT_VARBINARY, UInt32, 0x41AC},
-    {DSI_CONN_CONVERT_DATE, UInt32, 0x28901},
-    {DSI_CONN_CONVERT_TIME, UInt32, 0x10901},
-    {DSI_CONN_CONVERT_TIMESTAMP, UInt32, 0x38901},
-    {DSI_CONN_CONVERT_BINARY, UInt32, 0},
-    {DSI_CONN_CONVERT_BIT, UInt32, 0},
-    {DSI_CONN_CONVERT_GUID, UInt32, 0},
-    {DSI_CONN_CONVERT_DECIMAL, UInt32, 0},
-    {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, UInt32, 0},
-    {DSI_CONN_CONVERT_INTERVAL_DAY_TIME, UInt32, 0},
-    {DSI_CONN_CONVERT_LONGVARBINARY, UInt32, 0},
-    {DSI_CONN_CONVERT_LONGVARCHAR, UInt32, 0},
-    {DSI_CONN_CONVERT_NUMERIC, UInt32, 0},
-    {DSI_CONN_CONVERT_REAL, UInt32, 0},
-    {DSI_CONN_CONVERT_SMALLINT, UInt32, 0},
-    {DSI_CONN_CONVERT_TINYINT, UInt32, 0},
-    {DSI_CONN_CONVERT_WCHAR, UInt32, 0},
-    {DSI_CONN_CONVERT_WLONGVARCHAR, UInt32, 0},
-    {DSI_CONN_CONVERT_WVARCHAR, UInt32, 0},
-    {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, UInt32, 0},
-    {DSI_CONN_PARAM_ARRAY_SELECTS, UInt32, 0},
-    {DSI_CONN_CREATE_VIEW, UInt32, 0x24},
-    {DSI_CONN_DROP_VIEW, UInt32, SQL_DV_DROP_VIEW},
+    {DSI_CONN_CONVERT_FUNCTIONS, SQL_FN_CVT_CAST},
+    {DSI_CONN_SQL92_VALUE_EXPRESSIONS, 0xF},
+    {DSI_CONN_NUMERIC_FUNCTIONS, 0x75FD4F},
+    {DSI_CONN_STRING_FUNCTIONS, 0x3C79},
+    {DSI_CONN_TIMEDATE_ADD_INTERVALS, 0x15F},
+    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0x15F},
+    {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
+    {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT},
+    {DSI_CONN_CONVERT_BIGINT, 0x49AD},
+    {DSI_CONN_CONVERT_INTEGER, 0x49AD},
+    {DSI_CONN_CONVERT_VARCHAR, 0x49AD},
+    {DSI_CONN_CONVERT_CHAR, 0x49AC},
+    {DSI_CONN_CONVERT_DOUBLE, 0x41AD},
+    {DSI_CONN_CONVERT_FLOAT, 0x41AD},
+    {DSI_CONN_CONVERT_VARBINARY, 0x41AC},
+    {DSI_CONN_CONVERT_DATE, 0x28901},
+    {DSI_CONN_CONVERT_TIME, 0x10901},
+    {DSI_CONN_CONVERT_TIMESTAMP, 0x38901},
+    {DSI_CONN_CONVERT_BINARY, 0},
+    {DSI_CONN_CONVERT_BIT, 0},
+    {DSI_CONN_CONVERT_GUID, 0},
+    {DSI_CONN_CONVERT_DECIMAL, 0},
+    {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, 0},
+    {DSI_CONN_CONVERT_INTERVAL_DAY_TIME, 0},
+    {DSI_CONN_CONVERT_LONGVARBINARY, 0},
+    {DSI_CONN_CONVERT_LONGVARCHAR, 0},
+    {DSI_CONN_CONVERT_NUMERIC, 0},
+    {DSI_CONN_CONVERT_REAL, 0},
+    {DSI_CONN_CONVERT_SMALLINT, 0},
+    {DSI_CONN_CONVERT_TINYINT, 0},
+    {DSI_CONN_CONVERT_WCHAR, 0},
+    {DSI_CONN_CONVERT_WLONGVARCHAR, 0},
+    {DSI_CONN_CONVERT_WVARCHAR, 0},
+    {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, 0},
+    {DSI_CONN_PARAM_ARRAY_SELECTS, 0},
+    {DSI_CONN_CREATE_VIEW, 0x24},
+    {DSI_CONN_DROP_VIEW, SQL_DV_DROP_VIEW},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
     {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},
-    {DSI_CONN_NULL_COLLATION, UInt16, SQL_NC_HIGH},
+    {DSI_CONN_NULL_COLLATION, SQL_NC_HIGH},
     {DSI_CONN_OUTER_JOINS, u"F"},
-    {DSI_CONN_OJ_CAPABILITIES, UInt32, 0x3F},
-    {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS, UInt32, 0x158},
+    {DSI_CONN_OJ_CAPABILITIES, 0x3F},
+    {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS, 0x158},
     {DSI_CONN_SERVER_NAME, u""},
     {DSI_CONN_DBMS_NAME, u"Drill"},
     {DSI_CONN_DBMS_VER, u"00.00.0000"},
@@ -233,7 +232,7 @@ AttributeData GetDefaultIsolation(const Drill::Metadata& server) {
 }
 
 struct ServerProperty {
-  ConnectionProperty id;
+  std::int32_t id;
   AttributeData (*get)(const Drill::Metadata&);
 };
 
@@ -293,11 +292,11 @@ constexpr ServerProperty kServerProperties[] = {
 
 void SetConversions(DSIConnection& connection, const Drill::Metadata& server) {
   for (const DrillType& type : GetDrillTypes()) {
-    if (type.conversions != ConnectionProperty{})
+    if (type.conversions != UInt32Property{})
       connection.SetProperty(type.conversions, AttributeData(GetConversions(server, type.type)));
   }
   const std::uint32_t real = GetConversions(server, Drill::MinorType::FLOAT4) | std::uint32_t{SQL_CVT_REAL};
-  connection.SetProperty(DSI_CONN_CONVERT_REAL, AttributeData(real));
+  connection.Set(DSI_CONN_CONVERT_REAL, real);
 }
 
 void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
@@ -305,16 +304,15 @@ void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
   char version[40];
   std::snprintf(version, sizeof version, "%02u.%02u.%04u", server.majorVersion, server.minorVersion,
                 server.patchVersion);
-  connection.SetProperty(DSI_CONN_SERVER_NAME, AttributeData(Support::Utf8ToWString(server.name)));
-  connection.SetProperty(DSI_CONN_DBMS_VER, AttributeData(Support::Utf8ToWString(version)));
-  if (server.IsDremio())
-    connection.SetProperty(DSI_CONN_DBMS_NAME, AttributeData(Support::kovra_wstring(u"Dremio")));
+  connection.Set(DSI_CONN_SERVER_NAME, Support::Utf8ToWString(server.name));
+  connection.Set(DSI_CONN_DBMS_VER, Support::Utf8ToWString(version));
+  if (server.IsDremio()) connection.Set(DSI_CONN_DBMS_NAME, u"Dremio");
 
   const ServerInfo& info = client.GetMetadata()->getServerInfo();
   if (server.IsDremio() || (info.majorVersion <= 1 && info.minorVersion < 15)) {
     // Without fractions of seconds.
-    connection.SetProperty(DSI_CONN_TIMEDATE_ADD_INTERVALS, AttributeData(0x15Eu));
-    connection.SetProperty(DSI_CONN_TIMEDATE_DIFF_INTERVALS, AttributeData(0x15Eu));
+    connection.Set(DSI_CONN_TIMEDATE_ADD_INTERVALS, 0x15E);
+    connection.Set(DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0x15E);
   }
 }
 
@@ -325,7 +323,7 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
   // The handle may have been connected to another server before.
   for (const ServerProperty& row : kServerProperties) connection.RestoreDefault(row.id);
   for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
-  connection.SetProperty(DSI_CONN_CURRENT_CATALOG, AttributeData(Support::Utf8ToWString(settings.catalog)));
+  connection.Set(DSI_CONN_CURRENT_CATALOG, Support::Utf8ToWString(settings.catalog));
 
   if (client.HasServerMetadataSupport()) {
     SetNameAndVersion(connection, client);
@@ -333,17 +331,16 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
     for (const ServerProperty& row : kServerProperties)
       connection.SetProperty(row.id, row.get(*client.GetMetadata()));
   } else {
-    connection.SetProperty(DSI_CONN_DEFAULT_TXN_ISOLATION, AttributeData(0u));
-    connection.SetProperty(DSI_CONN_CATALOG_USAGE, AttributeData(0u));
+    connection.Set(DSI_CONN_DEFAULT_TXN_ISOLATION, 0);
+    connection.Set(DSI_CONN_CATALOG_USAGE, 0);
   }
 
   if (settings.nonZeroNameMaxLen) {
-    for (const ConnectionProperty id : {DSI_CONN_MAX_CATALOG_NAME_LEN, DSI_CONN_MAX_SCHEMA_NAME_LEN,
-                                        DSI_CONN_MAX_TABLE_NAME_LEN, DSI_CONN_MAX_COLUMN_NAME_LEN})
-      connection.SetProperty(id, AttributeData(std::uint16_t{255}));
+    for (const UInt16Property property : {DSI_CONN_MAX_CATALOG_NAME_LEN, DSI_CONN_MAX_SCHEMA_NAME_LEN,
+                                          DSI_CONN_MAX_TABLE_NAME_LEN, DSI_CONN_MAX_COLUMN_NAME_LEN})
+      connection.Set(property, 255);
   }
-  if (settings.enableSimulatedTransactions)
-    connection.SetProperty(DSI_CONN_TXN_CAPABLE, AttributeData(std::uint16_t{SQL_TC_ALL}));
+  if (settings.enableSimulatedTransactions) connection.Set(DSI_CONN_TXN_CAPABLE, SQL_TC_ALL);
 }
 
 }  // namespace Kovra::Halvo

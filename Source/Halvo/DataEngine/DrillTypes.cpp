@@ -11,7 +11,7 @@ namespace {
 using namespace DSI;
 using Drill::MinorType;
 
-constexpr ConnectionProperty kNone{};
+constexpr UInt32Property kNone{};
 
 // Of types with the same code, the first is the one whose name applications see.
 constexpr DrillType kTypes[] = {

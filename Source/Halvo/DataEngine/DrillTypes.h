@@ -17,8 +17,8 @@ struct DrillType {
   std::string_view sqlName;  // as queries and INFORMATION_SCHEMA have it; several types may share one
   std::int16_t sqlType;      // ODBC's code
   ColumnReader::Function* read;
-  std::uint32_t convertBit = 0;           // SQLGetInfo's bit for conversions to it
-  DSI::ConnectionProperty conversions{};  // SQLGetInfo's answer to what it can be converted to
+  std::uint32_t convertBit = 0;       // SQLGetInfo's bit for conversions to it
+  DSI::UInt32Property conversions{};  // SQLGetInfo's answer to what it can be converted to
   bool isUnsigned = false;
   bool isOpen = false;  // only the rows tell what values a column has that SQL says is of this type
 };

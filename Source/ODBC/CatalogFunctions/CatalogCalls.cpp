@@ -55,9 +55,9 @@ constexpr NamePlaces kPlaces[] = {
 struct NameRules {
   explicit NameRules(const DSI::IConnection& dsiConnection)
       : connection(dsiConnection),
-        hasCatalogs(connection.GetProperty(DSI::DSI_CONN_CATALOG_NAME).GetWStringValue() != u"N"),
+        hasCatalogs(connection.Get(DSI::DSI_CONN_CATALOG_NAME) != u"N"),
         hasSchemas(DSI::HasSchemaSupport(connection)),
-        escape(connection.GetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE).GetWStringValue()) {}
+        escape(connection.Get(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE)) {}
 
   const DSI::IConnection& connection;
   const bool hasCatalogs, hasSchemas;
@@ -140,8 +140,7 @@ DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics&
     if (!isNull(places.first) || places.Has(kNoCurrentCatalog) || !rules.hasCatalogs || takesIdentifiers)
       continue;
     kovra_wstring catalog = semantics.GetCurrentCatalog(statement, function);
-    const bool isOdbc3 =
-        connection.GetEnvironment().GetProperty(DSI::DSI_ENV_ODBC_VERSION).GetInt32Value() != 2;
+    const bool isOdbc3 = connection.GetEnvironment().Get(DSI::DSI_ENV_ODBC_VERSION) != 2;
     // Only SQLTables takes the catalog for a pattern, and not for ODBC 2.
     if (function == CatalogFunction::Tables && isOdbc3)
       catalog = DSI::EscapePattern(std::move(catalog), rules.escape);

@@ -66,7 +66,7 @@ void Connection::Disconnect() {
     throw;
   }
   m_connector.EndBrowsing();
-  m_connection->SetProperty(DSI::DSI_CONN_CONNECTION_STRING, AttributeData(kovra_wstring(u"")));
+  m_connection->Set(DSI::DSI_CONN_CONNECTION_STRING, u"");
 }
 
 ConnectionState Connection::GetCurrentState() const {
@@ -92,8 +92,7 @@ SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& conn
     if (m_isClosed) return SQL_INVALID_HANDLE;
     // The settings decide on these two even if connecting fails, and its diagnostics depend on them.
     const auto followSettings = [&] {
-      m_ansiEncoding =
-          static_cast<EncodingType>(m_connection->GetProperty(DSI::DSI_CONN_ANSI_ENCODING).GetInt16Value());
+      m_ansiEncoding = static_cast<EncodingType>(m_connection->Get(DSI::DSI_CONN_ANSI_ENCODING));
       GetDiagManager().SetLocale(m_connection->GetLocale());
     };
     try {
@@ -214,7 +213,7 @@ kovra_wstring Connection::GetCursorName(const Statement& statement) const {
 
 void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {
   if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR")) kErrors.cursorNameReserved.Throw();
-  const std::uint16_t longest = GetInfoValue(SQL_MAX_CURSOR_NAME_LEN).GetUInt16Value();
+  const std::uint16_t longest = m_connection->Get(DSI::DSI_CONN_MAX_CURSOR_NAME_LEN);
   if (longest > 0 && name.GetLength() > longest) kErrors.cursorNameTooLong.Throw();
 
   const std::lock_guard lock(m_childrenLock);
@@ -235,10 +234,11 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
     m_transactions.EndTransaction(completionType);
 
     // Cursors that outlive the transactions of an environment need a new one at once.
-    const SQLUSMALLINT behavior =
-        completionType == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR : SQL_CURSOR_ROLLBACK_BEHAVIOR;
+    const DSI::UInt16Property behavior = completionType == SQL_COMMIT
+                                             ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
+                                             : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR;
     if (handleType == SQL_HANDLE_ENV && !GetStatements().empty() &&
-        GetInfoValue(behavior).GetUInt16Value() == SQL_CB_PRESERVE)
+        m_connection->Get(behavior) == SQL_CB_PRESERVE)
       m_transactions.BeginTransaction();
   });
 }
@@ -298,9 +298,8 @@ bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
 
   Driver& driver = GetDriver();
   if (!m_isConnected) {
-    m_isAutoCommitOffDelayed =
-        driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT).GetUIntNativeValue() != 1;
-  } else if (GetInfoValue(SQL_DATA_SOURCE_READ_ONLY).GetWStringValue() == u"Y" ||
+    m_isAutoCommitOffDelayed = driver.GetDSIDriver().Get(DSI::DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT) != 1;
+  } else if (m_connection->Get(DSI::DSI_CONN_DATA_SOURCE_READ_ONLY) == u"Y" ||
              driver.GetSemantics().IgnoresTransactions(*m_connection)) {
     return false;
   }
@@ -339,8 +338,7 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
       break;
   }
   if (infoType == SQL_DATA_SOURCE_NAME) return AttributeData(m_connection->GetDataSourceName());
-  const bool isFull =
-      GetDriver().GetDSIDriver().GetProperty(DSI::DSI_DRIVER_FULL_GETDATA).GetInt16Value() == 1;
+  const bool isFull = GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_FULL_GETDATA) == 1;
   return AttributeData(std::uint32_t(
       isFull ? SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BLOCK | SQL_GD_BOUND : SQL_GD_BLOCK));
 }

@@ -7,6 +7,7 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "DSI/DSIProperties.h"
 #include "DSI/IConnection.h"
 #include "ODBC/Connection/ConnectionAttributes.h"
 #include "ODBC/Connection/ConnectionState.h"
@@ -65,9 +66,7 @@ class Connection : public HandleObject, public TaskHost {
   ConnectionAttributes& GetAttributes() { return m_attributes; }
   // What SQLGetInfo answers, as it is kept; throws HY096 for an unknown type.
   AttributeData GetInfoValue(SQLUSMALLINT infoType) const;
-  bool IsTransactionSupported() const {
-    return GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
-  }
+  bool IsTransactionSupported() const { return m_connection->Get(DSI::DSI_CONN_TXN_CAPABLE) != SQL_TC_NONE; }
   bool IsInTransaction() const { return m_transactions.IsInTransaction(); }
   bool IsClosed() const { return m_isClosed; }  // being freed
 

@@ -59,16 +59,16 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
 }
 
 void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& value) const {
+  const DSI::IDriver& driver = m_connection.GetDriver().GetDSIDriver();
   const auto checkAsync = [&](bool isSupported) {
     if (value.GetNumber<SQLUINTEGER>() == 1 && !isSupported) kErrors.asyncUnsupported.Throw();
   };
   switch (attribute) {
     case SQL_ATTR_ASYNC_ENABLE:
-      return checkAsync(m_connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() != SQL_AM_NONE);
+      return checkAsync(driver.Get(DSI::DSI_DRIVER_ASYNC_MODE) != SQL_AM_NONE);
     case SQL_ATTR_ASYNC_DBC_FUNCTIONS_ENABLE:
       if (!m_connection.GetDiagManager().IsODBCVersion(SQL_OV_ODBC3_80)) ThrowUnknownAttribute(attribute);
-      return checkAsync(m_connection.GetInfoValue(SQL_ASYNC_DBC_FUNCTIONS).GetUInt32Value() ==
-                        SQL_ASYNC_DBC_CAPABLE);
+      return checkAsync(driver.Get(DSI::DSI_DRIVER_ASYNC_DBC_FUNCTIONS) == SQL_ASYNC_DBC_CAPABLE);
     case SQL_ATTR_ENABLE_AUTO_IPD:
     case SQL_ATTR_APP_ROW_DESC:
     case SQL_ATTR_APP_PARAM_DESC:
@@ -76,8 +76,7 @@ void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& val
       return;
     case SQL_ATTR_TRANSLATE_LIB:
     case SQL_ATTR_TRANSLATE_OPTION:
-      if (!IsOn(m_connection.GetDriver().GetDSIDriver().GetProperty(DSI::DSI_DRIVER_TRANSLATION_ATTRIBUTES)))
-        ThrowUnknownAttribute(attribute);
+      if (driver.Get(DSI::DSI_DRIVER_TRANSLATION_ATTRIBUTES) != 1) ThrowUnknownAttribute(attribute);
       if (attribute == SQL_ATTR_TRANSLATE_LIB && value.GetPointer() && value.GetText().IsEmpty())
         kErrors.invalidValue.Throw();
       return;

@@ -7,8 +7,7 @@
 namespace Kovra::ODBC {
 
 bool ConnectionTransactionManager::IsAutoCommit() const {
-  return m_connection.GetDSIConnection().GetProperty(DSI::DSI_CONN_AUTOCOMMIT).GetUIntNativeValue() !=
-         SQL_AUTOCOMMIT_OFF;
+  return m_connection.GetDSIConnection().Get(DSI::DSI_CONN_AUTOCOMMIT) != SQL_AUTOCOMMIT_OFF;
 }
 
 void ConnectionTransactionManager::BeginTransaction() {

@@ -14,7 +14,7 @@ namespace {
 }  // namespace
 
 bool Connector::ExchangesSettings() const {
-  return m_driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_EXCHANGE_SETTINGS).GetUIntNativeValue() != 0;
+  return m_driver.GetDSIDriver().Get(DSI::DSI_DRIVER_EXCHANGE_SETTINGS) != 0;
 }
 
 SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstring& user,
@@ -98,8 +98,7 @@ SQLRETURN Connector::AskForMore(const ConnectionSettings& settings, const TextOu
 }
 
 SQLRETURN Connector::ConnectToDataSource(const ConnectionSettings& settings) {
-  m_connection.SetProperty(DSI::DSI_CONN_CONNECTION_STRING,
-                           AttributeData(settings.GetResultConnectionString()));
+  m_connection.Set(DSI::DSI_CONN_CONNECTION_STRING, settings.GetResultConnectionString());
   m_connection.Connect(settings.GetSettings());
   if (!m_diagnostics.HasError()) return SQL_SUCCESS;
   m_connection.Disconnect();  // it connected, but had more to say than warnings

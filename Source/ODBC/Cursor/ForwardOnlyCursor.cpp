@@ -46,8 +46,8 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
       m_valueWarnings(diagnostics),
       m_types(statement.GetParentConnection().GetTypeFactoryProvider()),
       m_resultColumns(result.GetSelectColumns()),
-      m_hasFullGetData(driver.GetDSIDriver().GetProperty(DSI::DSI_DRIVER_FULL_GETDATA).GetInt16Value() == 1),
-      m_rowLimit(statement.GetProperty(DSI::DSI_STMT_MAX_ROWS).GetUIntNativeValue()) {
+      m_hasFullGetData(driver.GetDSIDriver().Get(DSI::DSI_DRIVER_FULL_GETDATA) == 1),
+      m_rowLimit(statement.Get(DSI::DSI_STMT_MAX_ROWS)) {
   const SQLULEN semanticLimit = m_semantics.GetRowLimit(statement);
   if (semanticLimit > 0 && (m_rowLimit == 0 || semanticLimit < m_rowLimit)) {
     m_rowLimit = semanticLimit;

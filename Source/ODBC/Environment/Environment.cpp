@@ -97,8 +97,8 @@ void Environment::LogAttribute(const char* function, SQLINTEGER attribute) const
 }
 
 void Environment::BeginTransaction(const Connection& connection) {
-  const bool allowsMany = connection.GetInfoValue(SQL_MULTIPLE_ACTIVE_TXN).GetWStringValue() == u"Y";
-  const bool allowsAny = connection.GetInfoValue(SQL_TXN_CAPABLE).GetUInt16Value() != SQL_TC_NONE;
+  const bool allowsMany = connection.GetDSIConnection().Get(DSI::DSI_CONN_MULTIPLE_ACTIVE_TXN) == u"Y";
+  const bool allowsAny = connection.IsTransactionSupported();
   const std::lock_guard lock(m_lock);
   if (m_openTransactionCount > 0 && !allowsMany) kErrors.oneTransactionOnly.Throw();
   if (!allowsAny) kErrors.transactionsUnsupported.Throw();

@@ -9,7 +9,7 @@ QueryManager::QueryManager(DSI::IStatement& statement, const kovra_wstring& sql,
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
       m_executor(m_dataEngine->Prepare(sql, purpose, std::move(stop))),
-      m_rowsetSize(statement.GetProperty(DSI::DSI_STMT_ROWSET_SIZE).GetUIntNativeValue()) {
+      m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {
   if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
 }
 
@@ -17,7 +17,7 @@ QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
       m_executor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
-      m_rowsetSize(statement.GetProperty(DSI::DSI_STMT_ROWSET_SIZE).GetUIntNativeValue()) {}
+      m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {}
 
 void QueryManager::Execute(std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away

@@ -107,9 +107,7 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
 void Statement::CheckAllowed(const StatementFunction& function) {
   if (function.needsPrepared && !m_isPrepared) kSequence.Enforce();
   if (function.executes && IsInCursorState() &&
-      m_connection->GetDSIConnection()
-              .GetProperty(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR)
-              .GetUIntNativeValue() == 1)
+      m_connection->GetDSIConnection().Get(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR) == 1)
     CloseResults();
   function.GetRefusal(m_state).Enforce();
 }
@@ -136,11 +134,11 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   if (text.IsEmpty()) kErrors.invalidLength.Throw();
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
-  if (driver.GetProperty(DSI::DSI_DRIVER_TRACE_QUERIES).GetInt32Value() == 4)
+  if (driver.Get(DSI::DSI_DRIVER_TRACE_QUERIES) == 4)
     KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::ODBC", "Statement", "Prepare", "Preparing query: %s",
               text.GetAsUtf8().c_str());
   DropQuery();
-  const bool translates = driver.GetProperty(DSI::DSI_DRIVER_TRANSLATE_SQL).GetInt32Value() == 1;
+  const bool translates = driver.Get(DSI::DSI_DRIVER_TRANSLATE_SQL) == 1;
   m_query = std::make_unique<QueryManager>(
       *m_statement, translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose,
       stop);
@@ -233,9 +231,9 @@ void Statement::CloseResults() {
 
 void Statement::EndTransaction(SQLSMALLINT completionType) {
   try {
-    const SQLUSMALLINT info =
-        completionType == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR : SQL_CURSOR_ROLLBACK_BEHAVIOR;
-    const std::uint16_t behavior = m_connection->GetInfoValue(info).GetUInt16Value();
+    const std::uint16_t behavior = m_connection->GetDSIConnection().Get(
+        completionType == SQL_COMMIT ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
+                                     : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR);
     if (behavior == SQL_CB_PRESERVE) return;  // without waiting for who reads
     const std::lock_guard lock(m_statementLock);
     if (behavior == SQL_CB_DELETE) return DropQuery();
@@ -349,7 +347,8 @@ SQLRETURN Statement::SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTE
     if (!value) return m_ard->DropRecord(column);
     const auto types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetTypeConversionInfo();
     if (!types.IsCTypeSupported(type)) kErrors.cTypeUnsupported.Throw();
-    const std::uint16_t mostColumns = m_connection->GetInfoValue(SQL_MAX_COLUMNS_IN_SELECT).GetUInt16Value();
+    const std::uint16_t mostColumns =
+        m_connection->GetDSIConnection().Get(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT);
     if (mostColumns > 0 && column > mostColumns) kErrors.noSuchColumn.Throw();
     m_ard->Bind(column, type, value, capacity, lengthOrIndicator);
   });
@@ -370,9 +369,8 @@ SQLRETURN Statement::SQLDescribeColW(SQLUSMALLINT column, const TextOut& name, S
     name.Write(m_ird->GetColumnField(column, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
     write(type, SQL_DESC_CONCISE_TYPE);
     const DSI::IDriver& driver = GetDriver().GetDSIDriver();
-    const bool givesPrecision =
-        IsColumnOf(TypeClass::Approximate, column) &&
-        driver.GetProperty(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION).GetUIntNativeValue() == 1;
+    const bool givesPrecision = IsColumnOf(TypeClass::Approximate, column) &&
+                                driver.Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1;
     write(columnSize, givesPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
     write(decimalDigits, SQL_DESC_SCALE);
     write(nullable, SQL_DESC_NULLABLE);

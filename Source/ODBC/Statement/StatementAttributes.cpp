@@ -82,7 +82,7 @@ std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::u
 void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
   const Connection& connection = m_statement.GetParentConnection();
   if (info.id == SQL_ATTR_ASYNC_ENABLE && value == SQL_ASYNC_ENABLE_ON)
-    if (connection.GetInfoValue(SQL_ASYNC_MODE).GetUInt32Value() == SQL_AM_NONE)
+    if (connection.GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_ASYNC_MODE) == SQL_AM_NONE)
       kErrors.asyncUnsupported.Throw();
   if (info.id == SQL_ATTR_ENABLE_AUTO_IPD && value == SQL_TRUE)
     if (!IsAutoIpdSupported()) kErrors.parametersNotDescribed.Throw();
@@ -126,10 +126,7 @@ void StatementAttributes::RevertToSavedSettings() {
 }
 
 bool StatementAttributes::IsAutoIpdSupported() const {
-  return m_statement.GetParentConnection()
-             .GetDSIConnection()
-             .GetProperty(DSI::DSI_CONN_AUTO_IPD)
-             .GetUIntNativeValue() == 1;
+  return m_statement.GetParentConnection().GetDSIConnection().Get(DSI::DSI_CONN_AUTO_IPD) == 1;
 }
 
 Descriptor& StatementAttributes::GetDescriptor(SQLINTEGER attribute) const {

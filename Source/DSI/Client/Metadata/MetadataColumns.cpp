@@ -25,7 +25,7 @@ constexpr std::int16_t kNoNulls = 0, kNullable = 1;
 // The longest text of a column: a number, or as long as the connection lets names be.
 struct ColumnLength {
   constexpr ColumnLength(std::uint16_t characters) : length(characters) {}
-  constexpr ColumnLength(ConnectionProperty property) : limit(property) {}
+  constexpr ColumnLength(UInt16Property property) : limit(property) {}
 
   std::uint16_t length = 0;
   std::int32_t limit = 0;
