@@ -264,7 +264,7 @@ TEST_F(SetupTest, StartsTheCompanionToolOnce) {
   const std::string output = m_folder.GetPath("output");
   std::ofstream(tool) << "#!/bin/sh\ncat > " << output << "\ntr '\\0' ' ' < /proc/$$/cmdline >> " << output
                       << "\nls /proc/$$/fd | wc -l >> " << output << "\nmv " << output << ' ' << output
-                      << "2\nexec sleep 10\n";
+                      << "2\nexec sleep 3 > /dev/null 2>&1\n";
   std::filesystem::permissions(tool, std::filesystem::perms::owner_all);
   DSNConfiguration configuration = MakeNew();
   const std::string record = Play(configuration, "1031=Sales\n1054=Plain\n1055=u\n1056=secret\n!1033\n!1033");

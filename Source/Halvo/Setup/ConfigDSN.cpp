@@ -94,6 +94,8 @@ BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, 
     text = error.what();
   } catch (...) {
   }
+  UWORD mode;
+  SQLGetConfigMode(&mode);  // which forgets the library's own errors: they say less
   SQLPostInstallerError(code, text.c_str());
   return false;
 }

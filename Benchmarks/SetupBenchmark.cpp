@@ -1,0 +1,54 @@
+// Storing a new data source, beside as many bare calls of the installer library, in an odbc.ini with 100
+// others.
+
+#include <benchmark/benchmark.h>
+#include <odbcinst.h>
+
+#include "../Tests/TemporaryFolder.h"
+#include "DSI/IDriver.h"
+#include "DSI/SharedSingletonManager.h"
+#include "Halvo/Setup/DSNConfiguration.h"
+
+namespace {
+
+class Configuration {
+ public:
+  Configuration() {
+    std::string text;
+    for (int i = 0; i < 100; ++i) {
+      text += "[Source" + std::to_string(i) + "]\n";
+      for (int j = 0; j < 20; ++j) text += "Setting" + std::to_string(j) + "=a value of some length\n";
+      text += "\n";
+    }
+    m_folder.Write("odbcinst.ini", "");
+    setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
+    setenv("ODBCINI", m_folder.Write("odbc.ini", text).c_str(), 1);
+  }
+
+ private:
+  const Kovra::TemporaryFolder m_folder;
+};
+const Configuration kConfiguration;
+
+void SaveDataSource(benchmark::State& state) {
+  Kovra::DSI::SharedSingletonManager::Acquire();
+  {
+    Kovra::Halvo::DSNConfiguration configuration(u"Driver", Kovra::DSI::GetCurrentDriver()->GetDriverLog());
+    configuration.LoadDefaults();
+    configuration.SetDSN("New");
+    for (auto _ : state) configuration.Save();
+  }
+  Kovra::DSI::SharedSingletonManager::Release();
+}
+BENCHMARK(SaveDataSource)->Unit(benchmark::kMillisecond);
+
+void BareCalls(benchmark::State& state) {
+  constexpr int kEntries = 12;  // as many as a new data source has
+  for (auto _ : state) {
+    for (int i = 0; i < kEntries; ++i)
+      SQLWritePrivateProfileString("New", ("Setting" + std::to_string(i)).c_str(), "value", "odbc.ini");
+  }
+}
+BENCHMARK(BareCalls)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,175 @@
+#include <gmock/gmock.h>
+#include <odbcinst.h>
+#include <sql.h>
+#include <sqlext.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <functional>
+
+#include "TemporaryFolder.h"
+
+namespace Kovra {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// Programs that set up data sources, or connect. Each is a process of its own, because the installer library
+// keeps for a while what it has read.
+class Installer : public testing::Test {
+ protected:
+  Installer() {
+    std::filesystem::permissions(m_folder.GetPath(""), std::filesystem::perms(0755));
+    m_folder.Write("odbcinst.ini", "[Halvo]\nDriver=" SETUP_FOLDER "/libHalvoODBC.so\nSetup=" SETUP_FOLDER
+                                   "/libHalvoODBC.so\n");
+    m_folder.Write("odbc.ini", "");
+    m_folder.Write("user.ini", "[Old]\nDriver=Halvo\nHost=h\n");
+  }
+
+  // What the body says, and what the user saw before that.
+  std::string Run(const char* script, const std::function<std::string()>& body, uid_t user = 0) {
+    const std::string record = m_folder.GetPath("record"), answer = m_folder.GetPath("answer");
+    for (const std::string& file : {record, answer}) {
+      std::ofstream(file).flush();
+      std::filesystem::permissions(file, std::filesystem::perms(0666));
+    }
+    const pid_t child = fork();
+    if (child == 0) {
+      setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
+      setenv("ODBCINI", m_folder.GetPath("user.ini").c_str(), 1);
+      setenv("HOME", m_folder.GetPath("").c_str(), 1);
+      setenv("SETUP_RECORD", record.c_str(), 1);
+      if (script) setenv("SETUP_SCRIPT", script, 1);
+      if (user != 0 && setuid(user) != 0) _exit(1);
+      std::ofstream(answer) << body();
+      _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    return m_folder.Read("record") + m_folder.Read("answer");
+  }
+
+  std::string Configure(WORD request, const std::string& attributes, const char* script, uid_t user = 0) {
+    return Run(
+        script,
+        [&] {
+          if (SQLConfigDataSource(nullptr, request, "Halvo", (attributes + '\0').c_str()))
+            return std::string("TRUE");
+          std::string errors = "FALSE";
+          for (WORD i = 1; i <= 8; ++i) {
+            DWORD code = 0;
+            char text[500];
+            if (SQLInstallerError(i, &code, text, sizeof text, nullptr) != SQL_SUCCESS) break;
+            errors += " " + std::to_string(code) + " " + text;
+          }
+          return errors;
+        },
+        user);
+  }
+
+  std::string GetUserFile() const { return m_folder.Read("user.ini"); }
+
+  const TemporaryFolder m_folder;
+};
+
+TEST_F(Installer, AddsChangesAndRemoves) {
+  EXPECT_EQ(Configure(ODBC_ADD_DSN, "", "1031=Größe\n1022=embedded\n1032=Überall\n!1"), "TRUE");
+  EXPECT_THAT(GetUserFile(),
+              AllOf(StartsWith("[Old]\nDriver=Halvo\nHost=h\n"), HasSubstr("\n[Größe]\nDriver=Halvo\n"),
+                    HasSubstr("\nDescription=Überall\n"), HasSubstr("\nHost=embedded\n")));
+  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "?1031\n?1022\n1022=other\n!1"),
+            "1031 off Größe\n1022 embedded\nTRUE");
+  EXPECT_THAT(GetUserFile(), HasSubstr("\nHost=other\n"));
+  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "1022=x\n!2"), "TRUE");
+  EXPECT_THAT(GetUserFile(), HasSubstr("\nHost=other\n"));
+  EXPECT_EQ(Configure(ODBC_REMOVE_DSN, "DSN=Größe", nullptr), "TRUE");
+  EXPECT_EQ(GetUserFile().find("Größe"), std::string::npos);
+
+  EXPECT_EQ(Configure(ODBC_ADD_SYS_DSN, "", "1031=Shared\n!1"), "TRUE");
+  EXPECT_THAT(m_folder.Read("odbc.ini"), HasSubstr("[Shared]\n"));
+}
+
+TEST_F(Installer, SaysWhatItCannotDoAndChangesNothing) {
+  const std::string before = GetUserFile();
+  EXPECT_THAT(Configure(ODBC_ADD_DSN, "", nullptr),
+              HasSubstr("11 Request failed. The window can't be shown, because the test has no desktop."));
+  EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "", ""),
+              AllOf(StartsWith("ERROR DSN Configuration Error: Invalid keyword"),
+                    HasSubstr("FALSE 8 Invalid keyword-value pairs.")));
+  EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""), HasSubstr("FALSE 11 Request failed. The name"));
+  if (geteuid() == 0) {  // whom no file mode stops
+    constexpr uid_t kNobody = 65534;
+    EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "1031=Sales\n!1", kNobody),
+                HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
+    EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "1022=x\n!1", kNobody),
+                HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
+  }
+  EXPECT_EQ(GetUserFile(), before);
+}
+
+std::string Connect(const std::string& connectionString, SQLUSMALLINT completion) {
+  SQLHENV environment = nullptr;
+  SQLHDBC connection = nullptr;
+  SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  SQLCHAR output[1000] = "untouched", state[6] = "", text[1000] = "";
+  const SQLRETURN result = SQLDriverConnect(
+      connection, SQLHWND(1), reinterpret_cast<SQLCHAR*>(const_cast<char*>(connectionString.c_str())),
+      SQL_NTS, output, sizeof output, nullptr, completion);
+  SQLGetDiagRec(SQL_HANDLE_DBC, connection, 1, state, nullptr, text, sizeof text, nullptr);
+  const bool isConnected = SQL_SUCCEEDED(result);
+  return std::to_string(result) + " " +
+         reinterpret_cast<char*>(isConnected || result == SQL_NO_DATA ? output : text) +
+         (isConnected || result == SQL_NO_DATA ? "" : " " + std::string(reinterpret_cast<char*>(state)));
+}
+
+TEST_F(Installer, CompletesAConnection) {
+  const std::string incomplete =
+      "DRIVER=Halvo;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication";
+  const std::string given = incomplete + ";Host=embedded";
+  const auto connect = [&](const char* script, const std::string& text, SQLUSMALLINT completion) {
+    return Run(script, [&] { return Connect(text, completion); });
+  };
+  const std::string answer = connect("?3\n?1028\n1022=embedded\n!1", incomplete, SQL_DRIVER_COMPLETE);
+  EXPECT_THAT(answer,
+              AllOf(StartsWith("3 Kovra Halvo ODBC Driver Connection Dialog\n1028 hidden\n0 DRIVER=Halvo;"),
+                    HasSubstr("Host=embedded;")));
+  const std::string completed = answer.substr(answer.rfind("0 DRIVER") + 2);
+  EXPECT_THAT(connect(nullptr, completed, SQL_DRIVER_NOPROMPT), StartsWith("0 DRIVER=Halvo;"));
+
+  EXPECT_EQ(connect("!2", given, SQL_DRIVER_PROMPT), "100 untouched");
+  EXPECT_THAT(connect(nullptr, given, SQL_DRIVER_PROMPT),
+              AllOf(HasSubstr("can't be shown, because the test has no desktop."), EndsWith(" IM008")));
+  EXPECT_THAT(connect(nullptr, incomplete, SQL_DRIVER_COMPLETE),
+              AllOf(HasSubstr("These settings are missing: Host."), EndsWith(" IM008")));
+}
+
+TEST_F(Installer, KeepsPasswordsToItself) {
+  std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
+  std::filesystem::create_directories(m_folder.GetPath("logs"));
+  m_folder.Write(".config/kovra/registry.ini",
+                 "[SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver]\nLogLevel=6\nLogPath=" +
+                     m_folder.GetPath("logs") + "\n");
+  EXPECT_THAT(Run("1054=Plain\n1055=ada\n1056=hush\n!1",
+                  [] { return Connect("DRIVER=Halvo;Host=embedded;Port=1", SQL_DRIVER_PROMPT); }),
+              StartsWith("0 DRIVER=Halvo;"));
+  Configure(ODBC_ADD_DSN, "", "1031=Sales\n1022=embedded\n1054=Plain\n1055=ada\n1056=hush\n!1028\n!1\n!1");
+  EXPECT_THAT(m_folder.Read("user.ini"), HasSubstr("UID=ada"));
+  int logs = 0;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(m_folder.GetPath(""))) {
+    const std::string name = std::filesystem::relative(file.path(), m_folder.GetPath(""));
+    logs += name.starts_with("logs/");
+    if (name == "answer") continue;  // the completed connection string, for the application
+    EXPECT_EQ(m_folder.Read(name).find("hush"), std::string::npos) << name;
+  }
+  EXPECT_GT(logs, 1);
+}
+
+}  // namespace
+}  // namespace Kovra
