@@ -37,11 +37,20 @@ inline std::string ToText(const RecordBatch& batch, std::size_t column, std::siz
       return std::to_string(vector.get<std::int32_t>(row));
     case MinorType::BIGINT:
       return std::to_string(vector.get<std::int64_t>(row));
+    case MinorType::UINT1:
+      return std::to_string(vector.get<std::uint8_t>(row));
+    case MinorType::UINT2:
+      return std::to_string(vector.get<std::uint16_t>(row));
+    case MinorType::UINT4:
+      return std::to_string(vector.get<std::uint32_t>(row));
+    case MinorType::UINT8:
+      return std::to_string(vector.get<std::uint64_t>(row));
     case MinorType::FLOAT4:
     case MinorType::FLOAT8: {
       const bool isFloat = batch.getFieldMetadata(column).minorType == MinorType::FLOAT4;
       char text[64];
-      std::snprintf(text, sizeof(text), "%.9g", isFloat ? vector.get<float>(row) : vector.get<double>(row));
+      std::snprintf(text, sizeof(text), "%.*g", isFloat ? 9 : 17,
+                    isFloat ? vector.get<float>(row) : vector.get<double>(row));
       return text;
     }
     case MinorType::DATE:

@@ -181,6 +181,8 @@ class Stream:
             pieces = (data[i:i + self.MOST_WRAPPED - 1024] for i in range(0, len(data), self.MOST_WRAPPED - 1024))
             pieces = map(self.login.wrap, pieces)
             data = b"".join(struct.pack("!I", len(piece)) + piece for piece in pieces)
+        if self._writer.is_closing():
+            raise HangUp
         self._writer.write(data)
         await self._writer.drain()
 
@@ -218,7 +220,7 @@ class Connection:
                     self.unanswered.remove(coordination_id)
                 else:
                     raise HangUp
-        except (HangUp, OSError, EOFError, TimeoutError, asyncio.CancelledError):
+        except (HangUp, OSError, EOFError, TimeoutError, Messages.DecodeError, asyncio.CancelledError):
             pass
         finally:
             self._is_closed.set()
@@ -246,22 +248,12 @@ class Connection:
         while True:
             can_wait = self.handshake is None or not self.handshake.support_timeout
             async with asyncio.timeout(None if can_wait else self._options.patience):
-                size = await self._stream.read_varint()
-                message = await self._stream.read(size)
-            parts, at = {}, 0
-            while at < size:  # each part: tag, length as a varint, bytes
-                tag, at, length, shift = message[at], at + 1, 0, 0
-                while True:
-                    byte, at = message[at], at + 1
-                    length, shift = length | (byte & 0x7F) << shift, shift + 7
-                    if byte < 0x80:
-                        break
-                parts[tag], at = message[at:at + length], at + length
-            header = Messages.Header.FromString(parts[0x0A])
+                message = await self._stream.read(await self._stream.read_varint())
+            header, body = Messages.from_wire(message)
             if header.mode == Messages.PING:
                 await self._send(Messages.PONG, header.coordination_id, header.rpc_type, Messages.Ok(ok=True))
             else:
-                return header.mode, header.coordination_id, header.rpc_type, parts.get(0x12, b"")
+                return header.mode, header.coordination_id, header.rpc_type, body
 
     async def _send(self, mode, coordination_id, rpc_type, body=b"", data=b""):
         message = Messages.to_wire(mode, coordination_id, rpc_type, body, data)

@@ -1,9 +1,11 @@
 """The messages between a Drill server and its clients, and the numbers in them."""
 from google.protobuf import descriptor_pb2, descriptor_pool, message_factory
+from google.protobuf.message import DecodeError  # noqa: F401
 
 # Message: fields as "number name type"; a * after the type repeats it. Enumerations are int32, which looks the same
 # on the wire.
 _MESSAGES = {
+    "Envelope": "1 header Header, 2 body bytes, 3 data bytes",
     "Header": "1 mode int32, 2 coordination_id int32, 3 rpc_type int32",
     "Ok": "1 ok bool",
     "Credentials": "1 user_name string",
@@ -117,10 +119,17 @@ def to_varint(number):
 
 def to_wire(mode, coordination_id, rpc_type, body=b"", data=b""):
     """A whole message. The body is a protobuf message or its bytes."""
-    header = Header(mode=mode, coordination_id=coordination_id, rpc_type=rpc_type).SerializeToString()
-    if not isinstance(body, bytes):
-        body = body.SerializeToString()
-    parts = [b"\x0a", to_varint(len(header)), header, b"\x12", to_varint(len(body)), body]
+    envelope = Envelope(header=Header(mode=mode, coordination_id=coordination_id, rpc_type=rpc_type),
+                        body=body if isinstance(body, bytes) else body.SerializeToString())
     if data:
-        parts += [b"\x1a", to_varint(len(data)), data]
-    return b"".join([to_varint(sum(map(len, parts))), *parts])
+        envelope.data = data
+    message = envelope.SerializeToString()
+    return to_varint(len(message)) + message
+
+
+def from_wire(message):
+    """Header and body of a message without the length before it."""
+    envelope = Envelope.FromString(message)
+    if not envelope.HasField("header"):
+        raise DecodeError("no header")
+    return envelope.header, envelope.body

@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "Requests.h"
+#include "ServerProcess.h"
+
+namespace Drill {
+namespace {
+
+using Kovra::DrillServer;
+using testing::HasSubstr;
+using Properties = std::map<std::string, std::string>;
+
+// What a Drill server sends, as the client library hands it on.
+class Protocol : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { s_server = std::make_unique<DrillServer>(); }
+  static void TearDownTestSuite() { s_server.reset(); }
+
+  static ConnectionStatus connect(DrillClient& client, const Properties& properties = {}) {
+    DrillUserProperties all;
+    for (const auto& [key, value] : properties) all.setProperty(key, value);
+    return client.connect("local=127.0.0.1:" + s_server->port, all);
+  }
+
+  static inline std::unique_ptr<DrillServer> s_server;
+  DrillClient client;
+};
+
+std::string Describe(const RecordBatch& batch, std::size_t column) {
+  return batch.getFieldMetadata(column).name + " " +
+         std::to_string(static_cast<int>(batch.getFieldMetadata(column).minorType));
+}
+
+// Each column has a companion without NULLs and one with the text of both.
+TEST_F(Protocol, EveryTypeArrivesAtItsLimits) {
+  ASSERT_EQ(connect(client), ConnectionStatus::Success) << client.getError();
+  for (const char* table : {"limits", "decimals", "bits"}) {
+    Result result;
+    client.submitQuery(QueryType::SQL, std::string("SELECT * FROM protocol.") + table, Result::listen,
+                       &result, &result.handle);
+    std::size_t columns = 0;
+    while (const Batch batch = result.next()) {
+      columns += batch->getNumFields();
+      for (std::size_t column = 0; column + 2 < batch->getNumFields(); column += 3) {
+        const std::size_t last = batch->getNumRecords() - 1;
+        for (std::size_t row = 0; row <= last; ++row) {
+          const std::string expected = ToText(*batch, column + 2, row);
+          EXPECT_EQ(ToText(*batch, column + 1, row), expected) << Describe(*batch, column + 1);
+          EXPECT_EQ(ToText(*batch, column, row), row == last ? "NULL" : expected) << Describe(*batch, column);
+        }
+      }
+    }
+    EXPECT_GT(columns, 0u) << table;
+    EXPECT_EQ(result.status, QRY_COMPLETED) << result.error;
+    client.freeQueryResources(result.handle);
+  }
+}
+
+TEST_F(Protocol, AResultWithoutRowsHasItsColumns) {
+  ASSERT_EQ(connect(client), ConnectionStatus::Success) << client.getError();
+  Result result;
+  client.submitQuery(QueryType::SQL, "SELECT * FROM protocol.no_rows", Result::listen, &result,
+                     &result.handle);
+  const Batch batch = result.next();
+  ASSERT_TRUE(batch);
+  EXPECT_EQ(batch->getNumRecords(), 0u);
+  ASSERT_EQ(batch->getNumFields(), 60u);
+  EXPECT_EQ(Describe(*batch, 0), "TINYINT 3");
+  while (result.next()) {
+  }
+  EXPECT_EQ(result.status, QRY_COMPLETED);
+  client.freeQueryResources(result.handle);
+  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.nothing"), "");
+}
+
+TEST_F(Protocol, AColumnMayChangeItsTypeAndOthersAreNull) {
+  ASSERT_EQ(connect(client, {{"support_complex_types", "true"}}), ConnectionStatus::Success)
+      << client.getError();
+  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.changing"),
+            "1|0\nNULL|1\n1099511627776|0\ntext|0\n|1\n2.5|0\n-1|0\n1|0\n");
+  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.nested"),
+            "1|NULL|3|NULL|3|NULL|3|NULL|3|NULL|3|NULL|4\n"
+            "2|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|5\n");
+  EXPECT_THAT(Ask(client, "SELECT * FROM protocol.old_decimals"), HasSubstr("VARCHAR"));
+  DrillClient modest;
+  ASSERT_EQ(connect(modest, {{"support_complex_types", "false"}}), ConnectionStatus::Success);
+  EXPECT_THAT(Ask(modest, "SELECT * FROM protocol.nested"), HasSubstr("1|{\"a\":1}|3|"));
+}
+
+TEST_F(Protocol, AnsweringMayBeginBeforeTheQueryHasItsName) {
+  ASSERT_EQ(connect(client, {{"namesLate", "1"}}), ConnectionStatus::Success) << client.getError();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Ask(client, "SELECT 42"), "42\n");
+}
+
+// Wherever a connection ends or a message is damaged: an error comes soon, or the answer.
+TEST_F(Protocol, ALostConnectionIsAnErrorAtEveryMessage) {
+  DrillClientConfig::setQueryTimeout(5);
+  const std::string answer = "full_name|birth_date";
+  for (const char* fault : {"close", "half"}) {
+    int failures = 0;
+    for (int message = 1;; ++message) {
+      DrillClient lost;
+      const std::string where = fault + ("@" + std::to_string(message));
+      const auto start = std::chrono::steady_clock::now();
+      if (connect(lost, {{"fault", where}, {"rowsPerBatch", "100"}}) != ConnectionStatus::Success) {
+        EXPECT_LE(message, 2) << lost.getError();  // the handshake, and what the server can do
+      } else if (const std::string rows = Ask(lost, "SELECT full_name FROM cp.`employee.json`");
+                 !rows.starts_with("Error")) {
+        break;
+      } else {
+        EXPECT_THAT(rows, HasSubstr("Error 8: [3")) << where;
+      }
+      ++failures;
+      EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4)) << where;
+    }
+    EXPECT_GT(failures, 10);
+  }
+  DrillClientConfig::setQueryTimeout(0);
+}
+
+// One server goes away, the other stops answering: only pings find that out.
+TEST_F(Protocol, ADeadConnectionIsNoticed) {
+  DrillClientConfig::setHeartbeatFrequency(1);
+  ASSERT_EQ(connect(client, {{"fault", "silence@3"}}), ConnectionStatus::Success) << client.getError();
+  DrillClientConfig::setHeartbeatFrequency(15);
+  auto mortal = std::make_unique<DrillServer>();
+  DrillClient orphan;
+  ASSERT_EQ(orphan.connect("local=127.0.0.1:" + mortal->port, {}), ConnectionStatus::Success);
+  EXPECT_TRUE(orphan.isConnected());
+  mortal.reset();
+  const auto start = std::chrono::steady_clock::now();
+  for (DrillClient* dead : {&orphan, &client}) {
+    while (dead->isConnected() && std::chrono::steady_clock::now() - start < std::chrono::seconds(30))
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_FALSE(dead->isConnected());
+  }
+}
+
+}  // namespace
+}  // namespace Drill

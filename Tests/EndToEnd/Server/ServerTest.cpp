@@ -1,0 +1,161 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "Certificates.h"
+#include "EndToEnd/Application.h"
+#include "ServerProcess.h"
+
+namespace Kovra {
+namespace {
+
+using namespace std::chrono_literals;
+using Options = std::vector<std::string>;
+
+const Certificates& GetCertificates() {
+  static const Certificates certificates;
+  return certificates;
+}
+
+// A connection string for a server of the test's own. What comes first in it holds.
+std::string Reach(const std::string& port, const std::string& settings = "") {
+  return settings +
+         ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=127.0.0.1;AuthenticationType=No "
+         "Authentication;AdvancedProperties={HandshakeTimeout=2};Port=" +
+         port;
+}
+
+// The diagnostic of a connection that isn't made.
+std::string GetRefusal(const std::string& connectionString) {
+  SQLHENV environment;
+  SQLHDBC connection;
+  SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  const SQLRETURN result = SQLDriverConnect(connection, nullptr, ToSql(connectionString), SQL_NTS, nullptr, 0,
+                                            nullptr, SQL_DRIVER_NOPROMPT);
+  const std::string text = result == SQL_ERROR ? GetDiagnostic(SQL_HANDLE_DBC, connection) : "connected";
+  SQLDisconnect(connection);
+  SQLFreeHandle(SQL_HANDLE_DBC, connection);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
+  return text;
+}
+
+const std::string kAda = "AuthenticationType=Plain;UID=ada;PWD=secret";
+
+TEST(Server, CanBeReachedInEveryWay) {
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
+  const struct {
+    Options server;
+    std::string settings;
+  } cases[] = {
+      {{}, ""},
+      {{}, "Host=localhost"},
+      {{"--version", "1.8.0"}, "AuthenticationType=Username;UID=ada"},
+      {{"--user", "ada:secret"}, kAda},
+      {{"--user", "ada:secret", "--version", "1.9.0"}, kAda},
+      {GetCertificates().Issue(), tls},
+      {GetCertificates().Issue(), tls + ";Host=localhost"},
+      {GetCertificates().Issue("DNS:elsewhere"), tls + ";DisableHostVerification=1"},
+      {GetCertificates().Issue(), "SSL=1;DisableCertificateVerification=1"},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
+    const DrillServer server(one.server);
+    Application application(Reach(server.port, one.settings));
+    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM cp.`employee.json`"), "1000");
+  }
+}
+
+TEST(Server, ARefusalSaysWhatToChange) {
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
+  const Certificates others;
+  const struct {
+    Options server;
+    std::string settings;
+    const char *state, *partOfText;
+  } cases[] = {
+      {{}, "Port=1", "08S01", "can't be reached"},
+      {{}, "Host=nowhere.invalid", "08S01", "'nowhere.invalid' can't be found"},
+      {{}, "Schema=nowhere", "08S01", "nowhere"},
+      {{"--fault", "silence@0"}, "", "HYT00", "within 2 seconds"},
+      {{"--fault", "silence@1"}, "", "HYT00", "within 2 seconds"},
+      {{"--fault", "close@1"}, "", "08S01", "check"},
+      {{"--rpc-version", "6"}, "", "08S01", "another protocol version"},
+      {{"--user", "ada:other"}, kAda, "28000", "check the user name, the password"},
+      {{"--user", "ada:other", "--version", "1.9.0"}, kAda, "28000", "check the user name, the password"},
+      {{"--user", "ada:other"}, "", "28000", "authentication type"},
+      {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "PLAIN"},
+      {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
+      {{}, tls, "08S01", "TLS"},
+      {GetCertificates().Issue(), "", "08S01", "SSL"},
+      {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + others.GetAuthority(), "08S01", "not trusted"},
+      {GetCertificates().Issue(), "SSL=1;TrustedCerts=/nowhere", "08S01", "could not be read"},
+      {GetCertificates().Issue("DNS:elsewhere"), tls, "08S01", "issued for another host"},
+      {GetCertificates().Issue("DNS:localhost,IP:127.0.0.1", -1), tls, "08S01", "expired"},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
+    const DrillServer server(one.server);
+    const auto start = std::chrono::steady_clock::now();
+    const std::string refusal = GetRefusal(Reach(server.port, one.settings));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_EQ(refusal.substr(0, 5), one.state);
+    EXPECT_THAT(refusal, testing::HasSubstr(one.partOfText));
+    EXPECT_THAT(refusal, testing::Not(testing::HasSubstr("secret")));
+  }
+}
+
+TEST(Server, KerberosProvesWhoIsWho) {
+  const KerberosServer kerberos({"drill/localhost"});
+  const std::string settings = "AuthenticationType=Kerberos;Host=localhost",
+                    encrypted = settings + ";AdvancedProperties={EnforceSaslEncrypt=1}";
+  const DrillServer open({"--mechanisms", "PLAIN,KERBEROS"}),
+      encrypting({"--mechanisms", "KERBEROS", "--encrypt"});
+  for (const std::string& way :
+       {Reach(open.port, settings), Reach(encrypting.port, settings), Reach(encrypting.port, encrypted),
+        Reach(encrypting.port, settings + ";Host=127.0.0.1;KrbServiceHost=localhost")}) {
+    Application application(way);
+    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM cp.`employee.json`"), "1000") << way;
+  }
+  EXPECT_THAT(GetRefusal(Reach(open.port, encrypted)), testing::HasSubstr("encrypt"));
+  EXPECT_THAT(GetRefusal(Reach(open.port, settings + ";KrbServiceHost=elsewhere")),
+              testing::StartsWith("28000"));
+  setenv("KRB5CCNAME", "FILE:/nowhere", 1);
+  EXPECT_THAT(GetRefusal(Reach(open.port, settings)), testing::StartsWith("28000"));
+}
+
+TEST(Server, IsFoundThroughZooKeeper) {
+  if (!std::filesystem::exists("/usr/share/java/zookeeper.jar"))
+    GTEST_SKIP() << "Without ZooKeeper: ./install-packages zookeeper";
+  const DrillServer server;
+  const std::string running = "127.0.0.1:" + server.port;
+  ServerProcess zooKeeper({PROJECT_FOLDER "/Tests/ZooKeeperServer.py", "/drill/drillbits1=" + running + ":1",
+                           "/drill/drillbits1=127.0.0.1:1:1", "/drill/drillbits1=127.0.0.1:2:3",
+                           "/own/root/id=" + running + ":", "/drill/resting=" + running + ":2"});
+  const std::string quorum =
+      "ConnectionType=ZooKeeper;ZKQuorum=127.0.0.1:1,127.0.0.1:" + zooKeeper.ReadLine();
+  const auto reach = [&](const std::string& cluster) {
+    return Reach("1", quorum + ";ZKClusterID=" + cluster);
+  };
+  for (const char* cluster : {"drillbits1", "drillbits1", "drillbits1", "drillbits1", "/own/root/id"}) {
+    Application application(reach(cluster));
+    EXPECT_EQ(application.Ask("SELECT 42"), "42") << cluster;
+  }
+  for (const char* cluster : {"resting", "unknown"})
+    EXPECT_THAT(GetRefusal(reach(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)")) << cluster;
+}
+
+// The server hangs up on clients that say nothing for two seconds.
+TEST(Server, AnIdleConnectionLives) {
+  const DrillServer server({"--patience", "2"});
+  Application idle(Reach(server.port, "AdvancedProperties={HeartBeatFreqSec=1}"));
+  std::this_thread::sleep_for(5s);
+  EXPECT_EQ(idle.Ask("SELECT 42"), "42");
+}
+
+}  // namespace
+}  // namespace Kovra
