@@ -33,8 +33,10 @@ class Client:
     """Makes nodes."""
 
     def __init__(self, port):
-        self._socket = socket.create_connection(("127.0.0.1", port))
+        # While it starts, ZooKeeper can forget whom it has accepted.
+        self._socket = socket.create_connection(("127.0.0.1", port), timeout=1)
         self._ask(struct.pack("!iqiqi16s", 0, 0, 10_000, 0, 16, b""))
+        self._socket.settimeout(30)
 
     def _ask(self, message):
         self._socket.sendall(struct.pack("!i", len(message)) + message)
