@@ -162,7 +162,10 @@ class Database:
         self._connection.setprogresshandler(is_stopped, 10_000)
         # A name without a schema is looked up in the order of attachment.
         for name in sorted(files, key=lambda name: (name != current_schema, name)):
-            self._run("ATTACH ? AS ?", (str(files[name]), name))
+            try:
+                self._run("ATTACH ? AS ?", (str(files[name]), name))
+            except apsw.NotADBError as error:
+                raise ValueError(f"{files[name]}: file is not a database") from error
         self._run("PRAGMA case_sensitive_like = ON")
         self.reads_information_schema = False
 

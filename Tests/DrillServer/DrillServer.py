@@ -18,8 +18,9 @@ listens on a free port of 127.0.0.1, prints its number, and ends when its standa
 
 Each of these can also be a property that the client sends, as "rowsPerBatch=10". It then holds for that connection:
 
+  --dataFolder FOLDER      serve this one instead
   --rowsPerBatch N         4096 unless given
-  --delayMs N              wait before every answer and every batch
+  --delayMs N              wait before every answer and every batch, but not while a client connects
   --failAfterBatches N     hang up after so many batches of a query
   --namesLate 1            tell a query's name only after its end
   --fault KIND@N           misbehave when the Nth message is to be sent on a connection:
@@ -66,8 +67,8 @@ RUNNING, COMPLETED, CANCELLED, QUERY_FAILED = range(1, 5)
 SQL, PREPARED_STATEMENT = 1, 5
 REQUESTS = [Messages.HANDSHAKE, Messages.RUN_QUERY, Messages.CANCEL, Messages.GET_SERVER_META, Messages.GET_CATALOGS,
             Messages.GET_SCHEMAS, Messages.GET_TABLES, Messages.GET_COLUMNS, Messages.PREPARE, Messages.SASL]
-CONNECTION_OPTIONS = {"rowsPerBatch": (int, 4096), "delayMs": (int, 0), "failAfterBatches": (int, -1), "namesLate": (int, 0),
-                      "fault": (str, ""), "seed": (int, 0)}
+CONNECTION_OPTIONS = {"dataFolder": (str, None), "rowsPerBatch": (int, 4096), "delayMs": (int, 0),
+                      "failAfterBatches": (int, -1), "namesLate": (int, 0), "fault": (str, ""), "seed": (int, 0)}
 
 SERVER_META = dict(
     all_tables_selectable=True, catalog_at_start=True, catalog_separator=".", catalog_term="catalog",
@@ -188,7 +189,9 @@ class Stream:
 
 
 def to_error(error):
-    return Messages.Error(error_id="e0", type=8, message=str(error))
+    # SQLite's errors have the names of their classes before them.
+    message = str(error).removeprefix(type(error).__name__ + ": ")
+    return Messages.Error(error_id="e0", type=8, message=message)
 
 
 class Connection:
@@ -321,7 +324,6 @@ class Connection:
                     self._with_database, lambda database: database.require_schema(self._schema))
             except ValueError as error:
                 answer.status, answer.error_message = OTHER_FAILURE, str(error)
-        await asyncio.sleep(options.delayMs / 1000)
         await self._send(RESPONSE, coordination_id, Messages.HANDSHAKE, answer)
         if answer.status not in (SUCCESS, AUTHENTICATION_REQUIRED):
             raise HangUp
@@ -361,7 +363,8 @@ class Connection:
     # ---- Requests ----
 
     async def _answer(self, coordination_id, rpc_type, body):
-        await asyncio.sleep(self._options.delayMs / 1000)
+        if rpc_type != Messages.GET_SERVER_META:  # clients ask that while they connect
+            await asyncio.sleep(self._options.delayMs / 1000)
         if rpc_type == Messages.RUN_QUERY:
             return await self._run_query(coordination_id, Messages.RunQuery.FromString(body))
         if rpc_type == Messages.CANCEL:
@@ -387,7 +390,7 @@ class Connection:
         await self._send(RESPONSE, coordination_id, answer_type, answer)
 
     def _with_database(self, work, stop=None):
-        database = Database(self._options.folder, self._schema, (stop or self._is_closed).is_set)
+        database = Database(self._options.dataFolder or self._options.folder, self._schema, (stop or self._is_closed).is_set)
         try:
             return work(database)
         finally:
@@ -420,7 +423,7 @@ class Connection:
                 row["IS_NULLABLE"] = row["IS_NULLABLE"] == "YES"
                 row["COLUMN_SIZE"] = next((row[name] for name in (
                     "NUMERIC_PRECISION", "CHARACTER_MAXIMUM_LENGTH", "DATETIME_PRECISION", "INTERVAL_PRECISION")
-                    if row[name] is not None), None)
+                    if row[name] is not None), 1 if row["DATA_TYPE"] == "BOOLEAN" else None)
             answer.records.add(**{field: row[name] for field, name in fields.items() if row[name] is not None})
 
     # ---- Queries ----
@@ -451,7 +454,7 @@ class Connection:
             await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
 
     async def _send_rows(self, sql, query_id, stop):
-        database = await asyncio.to_thread(Database, self._options.folder, self._schema, stop.is_set)
+        database = await asyncio.to_thread(Database, self._options.dataFolder or self._options.folder, self._schema, stop.is_set)
         try:
             use = re.fullmatch(r"\s*USE\s+(?:DRILL\.)?[`\"]?([\w.]+)[`\"]?\s*;?\s*", sql, re.IGNORECASE)
             if use:
