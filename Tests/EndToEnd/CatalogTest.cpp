@@ -311,6 +311,21 @@ TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
   EXPECT_THAT(application.GetError(), testing::StartsWith("HY090"));
 }
 
+TEST(InformationSchema, IsListedByEveryServer) {
+  for (const char* road : {"0", "1"}) {
+    Application application(std::string("DSN=Drill Sample;AdvancedProperties={GetMetadataWithQueries=") +
+                            road + "}");
+    const auto list = [&](const Call& call, std::size_t column) {
+      EXPECT_EQ(Execute(application.statement, call), SQL_SUCCESS) << application.GetError();
+      return List(FetchAll(application), column);
+    };
+    EXPECT_EQ(list({Call::Tables, nullptr, "INFORMATION\\_SCHEMA", "_ABLES", nullptr, SQL_FALSE, ""}, 2),
+              "TABLES");
+    EXPECT_EQ(list({Call::Columns, nullptr, "INFORMATION\\_SCHEMA", "SCHEMATA", nullptr, SQL_FALSE, ""}, 3),
+              "CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE");
+  }
+}
+
 // Another driver as witness for what ODBC calls the columns; ours has some more.
 TEST(CatalogColumns, HaveTheNamesOfOdbc) {
   Application ours, theirs("Driver=libsqlite3odbc.so;Database=:memory:");
