@@ -342,7 +342,8 @@ TEST(CatalogColumns, HaveTheNamesOfOdbc) {
     application.Close();
     return names;
   };
-  SQLCHAR* const table = ToSql("t");
+  const std::string name = "t";
+  SQLCHAR* const table = ToSql(name);
   const std::function<SQLRETURN(SQLHSTMT)> calls[] = {
       [&](SQLHSTMT statement) { return SQLTables(statement, nullptr, 0, nullptr, 0, table, 1, nullptr, 0); },
       [&](SQLHSTMT statement) { return SQLTablePrivileges(statement, nullptr, 0, nullptr, 0, table, 1); },
