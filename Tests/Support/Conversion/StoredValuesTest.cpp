@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "Store.h"
+#include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 
 // What a data source gets for the values of parameters, and which SQLSTATE tells the application what is
@@ -125,6 +126,10 @@ TEST(StoredValuesTest, Text) {
       EXPECT_EQ(Store(cType, "\U0001F600", SQL_WVARCHAR, {.length = 1, .encoding = encoding}), "\U0001F600");
     }
   }
+  // An encoding that shifts between its characters takes more room than they do.
+  const std::string shifting = "\u3042a\u3042a\u3042a\u3042";
+  EXPECT_EQ(Store(SQL_C_CHAR, shifting, SQL_VARCHAR, {.encoding = ICUUtils::GetEncodingEnum("ISO-2022-JP")}),
+            shifting);
   EXPECT_EQ(Store(SQL_C_BINARY, umlauts, SQL_VARCHAR, {.length = 3}), umlauts);
   EXPECT_EQ(Store(SQL_C_BINARY, umlauts, SQL_VARCHAR, {.length = 2}), "22001");
 }

@@ -64,10 +64,14 @@ Report StoreText(const FormattedText& text, const Format& format, SqlData& targe
 
 Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
                  SqlData& target) {
-  target.SetLength(writer.GetMaxLength(size));
-  writer.Start(data, size);
-  const DataWriter::Piece piece =
-      writer.Write({target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+  DataWriter::Piece piece{};
+  // Few encodings shift between their characters, which can take more.
+  for (std::size_t room = writer.GetMaxLength(size);; room *= 2) {
+    target.SetLength(room);
+    writer.Start(data, size);
+    piece = writer.Write({target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+    if (!piece.hasMore || target.GetLength() < room) break;
+  }
   target.SetLength(piece.length);
   return piece.hasMore || !HasAllowedLength(target, format) ? TellCut(format, target) : Report();
 }
