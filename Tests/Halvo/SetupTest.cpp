@@ -240,6 +240,8 @@ TEST_F(SetupTest, TestsTheConnectionAndListsWhatTheServerHas) {
               StartsWith("1018 FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
   EXPECT_EQ(Play(configuration, embedded + "1023=mine\nv1023\n?1023\nv1024\n?1024"),
             "1023 mine|DRILL\n1024 |INFORMATION_SCHEMA|cp|sample\nCANCEL");
+  EXPECT_THAT(Play(configuration, embedded + "1030=IncludedSchemas=cp;failAfterBatches=0\nv1024"),
+              HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
   EXPECT_THAT(Play(configuration, embedded + "1030=connectStatus=6\nv1024\n1030=\nv1024\n?1024"),
               testing::AllOf(StartsWith("ERROR"), HasSubstr("\n1024 |")));
 }

@@ -4,6 +4,9 @@
 #include "DSI/IDriver.h"
 #include "DSI/IStatement.h"
 #include "DSI/SharedSingletonManager.h"
+#include "Halvo/Core/HVException.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Halvo {
@@ -19,19 +22,27 @@ HVSetupConnection::HVSetupConnection(const DSI::DSIConnSettingRequestMap& settin
 HVSetupConnection::~HVSetupConnection() { m_connection->Disconnect(); }
 
 std::vector<std::string> HVSetupConnection::GetCatalogs() {
-  return List(DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}, 0);
+  return List({DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}}, 0, u"HVCatalogError");
 }
 
 std::vector<std::string> HVSetupConnection::GetSchemas() {
-  return List(DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}, 1);
+  return List({DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}}, 1, u"HVSchemaError");
 }
 
-std::vector<std::string> HVSetupConnection::List(DSI::CatalogFunction function,
-                                                 std::vector<Support::Variant> arguments,
-                                                 std::uint16_t column) {
+std::vector<std::string> HVSetupConnection::List(DSI::CatalogCall call, std::uint16_t column,
+                                                 const char16_t* failureKey) {
+  try {
+    return List(std::move(call), column);
+  } catch (Support::ErrorException& error) {
+    const std::string locale = Support::KovraSettingReader::GetDriverLocale();
+    KOVRA_THROW(HVException(failureKey, {error.GetMessageText(&m_connection->GetMessageSource(), locale)}));
+  }
+}
+
+std::vector<std::string> HVSetupConnection::List(DSI::CatalogCall call, std::uint16_t column) {
   const auto statement = m_connection->CreateStatement();
   const auto dataEngine = statement->CreateDataEngine();
-  const auto executor = dataEngine->PrepareCatalogFunction({function, std::move(arguments)});
+  const auto executor = dataEngine->PrepareCatalogFunction(std::move(call));
   executor->Execute({});
   DSI::IResult& result = *executor->GetResults().GetCurrentResult();
   const auto columns = result.GetSelectColumns();
@@ -40,9 +51,7 @@ std::vector<std::string> HVSetupConnection::List(DSI::CatalogFunction function,
   while (result.Move()) {
     cell->SetNull(false);
     result.RetrieveData(column, *cell);
-    const Support::kovra_wstring name(cell->GetBuffer(), static_cast<std::int64_t>(cell->GetLength()),
-                                      cell->GetMetadata().GetEncoding());
-    names.push_back(cell->IsNull() ? "" : name.GetAsUtf8());
+    names.push_back(Support::kovra_wstring(*cell).GetAsUtf8());
   }
   return names;
 }

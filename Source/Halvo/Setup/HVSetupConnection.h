@@ -23,8 +23,9 @@ class HVSetupConnection {
   std::vector<std::string> GetSchemas();
 
  private:
-  std::vector<std::string> List(DSI::CatalogFunction function, std::vector<Support::Variant> arguments,
-                                std::uint16_t column);
+  // The values of that column. What goes wrong becomes the parameter of an error with that key.
+  std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column, const char16_t* failureKey);
+  std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column);
 
   std::unique_ptr<DSI::IEnvironment> m_environment;
   std::unique_ptr<DSI::IConnection> m_connection;

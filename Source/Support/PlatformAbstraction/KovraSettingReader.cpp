@@ -228,7 +228,7 @@ SettingMap ReadStoredSettings() {
 bool StoreSettings(const SettingMap& changed) {
   const Sources sources = Sources::Get();
   const RegistryFiles registry = RegistryFiles::GetDefault();
-  if (std::filesystem::exists(sources.iniFile))
+  if (std::filesystem::is_regular_file(sources.iniFile))
     return WriteConfiguration(sources.iniFile, sources.section, changed);
   // A new ini file would hide what stands there.
   for (const std::string& file : {registry.currentUser, registry.localMachine}) {
