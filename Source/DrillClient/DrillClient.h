@@ -257,11 +257,11 @@ struct PreparedStatement {
   std::string serverHandle;  ///< by which the server knows it; empty if it wasn't prepared by one
 };
 
-/// Receives a result: at least one batch with fields, also when there are no rows, then one last call without
-/// batch and error, after which getQueryStatus tells how the query ended (QRY_COMPLETED, QRY_CANCELED). A
-/// failure is the last call too: it has an error and no batch. The batch belongs to the listener, which frees
-/// it with freeRecordBatch. The next rows wait until the listener returns; any answer but QRY_SUCCESS ends
-/// the query without a further call.
+/// Receives a result: a first batch with fields also when there are no rows (unless a server sent none), then
+/// one last call without batch and error, after which getQueryStatus tells how the query ended
+/// (QRY_COMPLETED, QRY_CANCELED). A failure is the last call too: it has an error and no batch. The batch
+/// belongs to the listener, which frees it with freeRecordBatch. The next rows wait until the listener
+/// returns; any answer but QRY_SUCCESS ends the query without a further call.
 using QueryResultsListener = status_t (*)(QueryHandle, RecordBatch*, const DrillClientError*);
 
 /// Called exactly once a request, also when it could not start: with the context given at the request, and
@@ -393,9 +393,10 @@ class DrillClientConfig {
   static void setSaslPluginPath(const std::string& folder);
 };
 
-/// What a connection is told beside its address: who connects, how, and to which schema.
+/// What a connection is told beside its address: who connects, how, and to which schema. Servers also get the
+/// properties that this library doesn't know.
 ///
-/// This library answers from embedded databases, at the address "embedded". Its own properties:
+/// At the host "embedded" the library answers by itself, from embedded databases. Their own properties:
 ///   dataFolder       each NAME.db in it is the schema NAME; without this property the environment variable
 ///                    DRILL_CLIENT_DATA names the folder, else it is SampleData beside the library
 ///   rowsPerBatch     4096 unless set
