@@ -3,13 +3,16 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <array>
+#include <cstring>
 #include <string_view>
 #include <vector>
 
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
 #include "ODBC/Driver/HandleMap.h"
+#include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
 namespace Kovra::ODBC {
@@ -47,6 +50,66 @@ class Rows : public DSI::DSISimpleResultSet {
   std::uint64_t m_row = 0;
 };
 
+// BIGINT, DOUBLE and VARCHAR, which the result holds as arrays of one batch after the other.
+class Batches : public DSI::DSISimpleResultSet {
+ public:
+  static constexpr std::uint32_t kBatchSize = 4'000;
+  using Text = std::array<char, kText.size()>;
+
+  explicit Batches(bool handsOverColumns) : m_handsOverColumns(handsOverColumns) {
+    const auto columns = std::make_shared<DSI::DSIResultSetColumns>();
+    for (const std::int16_t type : {SQL_BIGINT, SQL_DOUBLE, SQL_VARCHAR}) {
+      auto metadata = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(type, false, true);
+      metadata->SetEncoding(EncodingType::Utf8);
+      columns->AddColumn({std::move(metadata), {}});
+    }
+    m_columns = columns;
+    for (Text& text : texts) std::ranges::copy(kText, text.begin());
+    lengths.fill(kText.size());
+  }
+
+  std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
+  bool Move() override { return m_row < kRows && ++m_row; }
+  void RetrieveData(std::uint16_t column, SqlData& target) override {
+    const std::size_t i = (m_row - 1) % kBatchSize;
+    if (column == 0)
+      target.GetValue<std::int64_t>() = integers[i];
+    else if (column == 1)
+      target.GetValue<double>() = doubles[i];
+    else
+      target.AttachBuffer(texts[i].data(), lengths[i]);
+  }
+  void CloseCursor() override { m_row = 0; }
+
+  bool SupportsBulkFetch(std::span<const std::uint16_t>) override { return m_handsOverColumns; }
+  std::uint64_t BulkFetch(std::uint64_t rows, std::span<DSI::IBulkColumn* const> columns) override {
+    const std::uint64_t first = m_row % kBatchSize;
+    const std::uint64_t count = std::min({rows, kRows - m_row, kBatchSize - first});
+    const std::pair<const void*, std::size_t> arrays[] = {
+        {&integers[first], 8}, {&doubles[first], 8}, {&texts[first], sizeof(Text)}};
+    for (DSI::IBulkColumn* column : columns) {
+      const auto& [data, size] = arrays[column->GetColumnIndex()];
+      column->Convert(StridedBulkSource{{BULK_LAYOUT_STRIDED, static_cast<std::uint32_t>(count)},
+                                        data,
+                                        static_cast<std::ptrdiff_t>(size),
+                                        &lengths[first],
+                                        sizeof lengths[0]});
+    }
+    m_row += count;
+    return count;
+  }
+
+  std::array<std::int64_t, kBatchSize> integers{};
+  std::array<double, kBatchSize> doubles{};
+  std::array<Text, kBatchSize> texts{};
+  std::array<std::int32_t, kBatchSize> lengths{};
+
+ private:
+  const bool m_handsOverColumns;
+  std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
+  std::uint64_t m_row = 0;
+};
+
 class Handles {
  public:
   Handles() {
@@ -69,8 +132,8 @@ class Handles {
   std::unique_ptr<DSI::IStatement> m_statement;
 };
 
-void SetTimeOfCell(benchmark::State& state) {
-  state.counters["cell"] = benchmark::Counter(static_cast<double>(state.iterations() * kRows * kColumns),
+void SetTimeOfCell(benchmark::State& state, std::size_t columnCount = kColumns) {
+  state.counters["cell"] = benchmark::Counter(static_cast<double>(state.iterations() * kRows * columnCount),
                                               benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
@@ -99,6 +162,79 @@ void Fetch(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) {
 BENCHMARK_CAPTURE(Fetch, BigInt, SQL_BIGINT, SQL_C_SBIGINT)->Arg(1000)->Arg(1);
 BENCHMARK_CAPTURE(Fetch, VarChar, SQL_VARCHAR, SQL_C_CHAR)->Arg(1000)->Arg(1);
 BENCHMARK_CAPTURE(Fetch, WideVarChar, SQL_WVARCHAR, SQL_C_WCHAR)->Arg(1000)->Arg(1);
+
+constexpr SQLULEN kRowsetSize = 1'000;
+
+// What the application binds for the batches above.
+struct Rowset {
+  struct Column {
+    std::vector<char> values = std::vector<char>(kRowsetSize * kCapacity);
+    std::vector<SQLLEN> lengths = std::vector<SQLLEN>(kRowsetSize);
+  };
+  Column columns[3];
+};
+
+enum class Way { Rows, Columns };
+
+// As the C types given; 0 leaves a column out.
+void FetchBatches(benchmark::State& state, Way way, std::array<SQLSMALLINT, 3> cTypes) {
+  const Handles handles;
+  const auto rows = std::make_unique<Batches>(way == Way::Columns);
+  Rowset rowset;
+  const auto ard = HandleMap::Create<AppDescriptor>(handles.m_connection, AppDescriptor::Kind::Row);
+  std::size_t columnCount = 0;
+  for (SQLUSMALLINT i = 0; i < 3; ++i) {
+    if (cTypes[i] == 0) continue;
+    Rowset::Column& column = rowset.columns[i];
+    ard->Bind(i + 1, cTypes[i], column.values.data(), kCapacity, column.lengths.data());
+    ++columnCount;
+  }
+  for (auto _ : state) {
+    ForwardOnlyCursor cursor(*handles.m_statement, *rows, handles.m_connection->GetDriver(),
+                             handles.m_connection->GetDiagManager());
+    while (cursor.Fetch(SQL_FETCH_NEXT, kRowsetSize, *ard, nullptr, nullptr) == SQL_SUCCESS) {
+    }
+  }
+  SetTimeOfCell(state, columnCount);
+}
+constexpr std::array<SQLSMALLINT, 3> kOwnTypes = {SQL_C_SBIGINT, SQL_C_DOUBLE, SQL_C_CHAR},
+                                     kOtherTypes = {SQL_C_SLONG, SQL_C_FLOAT, SQL_C_WCHAR},
+                                     kOnlyBigInt = {SQL_C_SBIGINT, 0, 0};
+BENCHMARK_CAPTURE(FetchBatches, OwnTypesByRow, Way::Rows, kOwnTypes);
+BENCHMARK_CAPTURE(FetchBatches, OwnTypesByColumn, Way::Columns, kOwnTypes);
+BENCHMARK_CAPTURE(FetchBatches, BigIntByRow, Way::Rows, kOnlyBigInt);
+BENCHMARK_CAPTURE(FetchBatches, BigIntByColumn, Way::Columns, kOnlyBigInt);
+BENCHMARK_CAPTURE(FetchBatches, OtherTypesByRow, Way::Rows, kOtherTypes);
+BENCHMARK_CAPTURE(FetchBatches, OtherTypesByColumn, Way::Columns, kOtherTypes);
+
+// The same arrays copied by hand into the same buffers.
+void CopyBatches(benchmark::State& state) {
+  const auto rows = std::make_unique<Batches>(true);
+  Rowset rowset;
+  auto& [integers, doubles, texts] = rowset.columns;
+  for (auto _ : state) {
+    for (std::uint64_t row = 0; row < kRows; row += kRowsetSize) {
+      const std::uint64_t first = row % Batches::kBatchSize;
+      for (SQLULEN i = 0; i < kRowsetSize; ++i) {
+        std::memcpy(&integers.values[i * 8], &rows->integers[first + i], 8);
+        integers.lengths[i] = 8;
+      }
+      for (SQLULEN i = 0; i < kRowsetSize; ++i) {
+        std::memcpy(&doubles.values[i * 8], &rows->doubles[first + i], 8);
+        doubles.lengths[i] = 8;
+      }
+      for (SQLULEN i = 0; i < kRowsetSize; ++i) {
+        const std::int32_t length = rows->lengths[first + i];
+        std::memcpy(&texts.values[i * kCapacity], &rows->texts[first + i], length);
+        texts.values[i * kCapacity + length] = '\0';
+        texts.lengths[i] = length;
+      }
+      benchmark::ClobberMemory();
+    }
+  }
+  SetTimeOfCell(state, 3);
+}
+BENCHMARK(CopyBatches);
 
 void GetData(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) {
   const Handles handles;

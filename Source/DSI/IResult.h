@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "DSI/DSIResultSetColumns.h"
+#include "DSI/IBulkColumn.h"
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
@@ -45,6 +47,14 @@ class IResult {
   // column meanwhile, this comes between Move and RetrieveData.
   virtual void SetDataNeeded(std::uint16_t /*column*/, bool /*needed*/) {}
   virtual void CloseCursor() = 0;
+
+  // A result that holds its rows as columns may convert many at once. Asked before a fetch of several rows,
+  // whenever others are bound: whether it does so for these columns.
+  virtual bool SupportsBulkFetch(std::span<const std::uint16_t> /*columns*/) { return false; }
+  // Moves on by as many rows as it has at hand, but no more than `rows`, and answers how many; 0 after the
+  // last one. Each column gets all of them, in one or more parts. The last of these rows is then the current
+  // one.
+  virtual std::uint64_t BulkFetch(std::uint64_t rows, std::span<IBulkColumn* const> columns);
 };
 
 }  // namespace Kovra::DSI

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -11,6 +12,7 @@
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
 #include "ODBC/Driver/HandleMap.h"
+#include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
@@ -36,10 +38,12 @@ struct ColumnOfTable {
   bool isAttached = true;
 };
 
-// A result that is all there. What its columns hold isn't converted, so the cells must fit their types.
+// A result that is all there. What its columns hold isn't converted, so the cells must fit their types. With
+// a batch size it also hands over whole columns, which come in batches of so many rows.
 class Table : public DSI::DSISimpleResultSet {
  public:
-  explicit Table(std::vector<ColumnOfTable> columns) : m_data(std::move(columns)) {
+  explicit Table(std::vector<ColumnOfTable> columns, std::size_t batchSize = 0)
+      : m_data(std::move(columns)), m_batchSize(batchSize) {
     const auto list = std::make_shared<DSI::DSIResultSetColumns>();
     for (const ColumnOfTable& column : m_data) {
       auto type = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(column.type, false, column.isAttached);
@@ -55,6 +59,30 @@ class Table : public DSI::DSISimpleResultSet {
   bool Move() override { return m_row < m_data.at(0).cells.size() && ++m_row; }
   void CloseCursor() override { m_row = 0; }
 
+  bool SupportsBulkFetch(std::span<const std::uint16_t>) override {
+    ++m_questionCount;
+    return m_batchSize > 0;
+  }
+  std::uint64_t BulkFetch(std::uint64_t rows, std::span<DSI::IBulkColumn* const> columns) override {
+    const std::size_t left = m_data.at(0).cells.size() - m_row;
+    const std::size_t count = std::min({std::size_t{rows}, left, m_batchSize - m_row % m_batchSize});
+    for (DSI::IBulkColumn* column : columns) {
+      m_pairs.clear();
+      for (std::size_t i = 0; i < count + m_surplus; ++i) {
+        const Cell& cell = m_data.at(column->GetColumnIndex()).cells.at(m_row + i);
+        m_pairs.push_back(cell ? PairedBulkSource::Pair{cell->data(), static_cast<std::int32_t>(cell->size())}
+                               : PairedBulkSource::Pair{nullptr, kBulkNull});
+      }
+      column->Convert(
+          PairedBulkSource{{BULK_LAYOUT_PAIRS, static_cast<std::uint32_t>(m_pairs.size())}, m_pairs.data()});
+    }
+    m_row += count;
+    return count;
+  }
+
+  int m_questionCount = 0;       // how often it was asked for whole columns
+  std::ptrdiff_t m_surplus = 0;  // rows that it hands over, but doesn't count
+
   void RetrieveData(std::uint16_t index, SqlData& target) override {
     Cell& cell = m_data.at(index).cells.at(m_row - 1);
     if (cell == kUnreadable) throw DSI::DSIException(DIAG_22018, u"FuncNotSupported");
@@ -68,6 +96,8 @@ class Table : public DSI::DSISimpleResultSet {
  private:
   std::vector<ColumnOfTable> m_data;
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
+  const std::size_t m_batchSize;
+  std::vector<PairedBulkSource::Pair> m_pairs;
   std::size_t m_row = 0;
 };
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <thread>
 
+#include "Support/TypedDataWrapper/AllocationCounter.h"
+
 namespace Kovra::ODBC {
 namespace {
 
@@ -38,12 +40,13 @@ struct Layout {
   SQLULEN rowsetSize;
   bool isByRow;
   SQLLEN offset;
+  std::size_t batchSize = 0;  // of a table that hands over whole columns
 };
 
 class RowsetTest : public CursorFixture, public testing::WithParamInterface<Layout> {};
 
 TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
-  const auto [rowsetSize, isByRow, offset] = GetParam();
+  const auto [rowsetSize, isByRow, offset, batchSize] = GetParam();
   constexpr std::size_t kRows = 2'500;
   ColumnOfTable numbers{SQL_BIGINT}, texts{SQL_VARCHAR}, wideTexts{SQL_WVARCHAR};
   for (std::size_t i = 0; i < kRows; ++i) {
@@ -51,7 +54,7 @@ TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
     texts.cells.push_back(i % 5 == 4 ? Cell() : "text " + std::to_string(i));
     wideTexts.cells.push_back("\xE2\x82\xAC" + std::to_string(i));
   }
-  Table table({numbers, texts, wideTexts});
+  Table table({numbers, texts, wideTexts}, batchSize);
 
   // Where the elements of each column stand: values of 8, 11 and 14 bytes, lengths, and for the last column
   // an indicator of its own.
@@ -118,10 +121,13 @@ TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
 
 INSTANTIATE_TEST_SUITE_P(Layouts, RowsetTest,
                          testing::Values(Layout{1, false, 0}, Layout{3, false, 0}, Layout{1000, false, 24},
-                                         Layout{1, true, 40}, Layout{3, true, 0}, Layout{1000, true, 13}),
+                                         Layout{1, true, 40}, Layout{3, true, 0}, Layout{1000, true, 13},
+                                         Layout{3, false, 0, 4}, Layout{1000, false, 24, 700},
+                                         Layout{3, true, 0, 1}, Layout{1000, true, 13, 700}),
                          [](const auto& info) {
                            return (info.param.isByRow ? "ByRow" : "ByColumn") +
-                                  std::to_string(info.param.rowsetSize);
+                                  std::to_string(info.param.rowsetSize) +
+                                  (info.param.batchSize > 0 ? "WholeColumns" : "");
                          });
 
 // Values that need several calls of SQLGetData, and what the pieces must add up to.
@@ -202,10 +208,21 @@ struct Buffers {
   std::array<SQLLEN, 5> lengths{};
 };
 
-TEST_F(CursorTest, OneBadValueSpoilsOnlyItsRow) {
-  Table table({{SQL_BIGINT, {BytesOf(1L), BytesOf(1L << 40), {}, BytesOf(4L), kUnreadable}},
-               {SQL_VARCHAR, {"a", "b", "c", "much too long", "e"}}});
-  Buffers numbers, texts;
+// What fetching row by row and whole columns have in common. The parameter is the size of the batches in
+// which columns come, or 0.
+class RowsAndColumnsTest : public CursorFixture, public testing::WithParamInterface<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(Batches, RowsAndColumnsTest, testing::Values(0, 2));
+
+TEST_P(RowsAndColumnsTest, OneBadValueSpoilsOnlyItsRow) {
+  Table table({{SQL_BIGINT, {BytesOf(1L), BytesOf(1L << 40), {}, BytesOf(4L), BytesOf(5L)}},
+               {SQL_VARCHAR, {"a", "b", "c", "much too long", "e"}},
+               {SQL_WVARCHAR, {"a", "\xFF", "c", "d", GetParam() > 0 ? "\xFF" : kUnreadable}}},
+              GetParam());
+  Buffers numbers, texts, wideTexts;
+  std::array<SQLLEN, 5> indicators{9, 9, 9, 9, 9};
+  wideTexts.lengths.fill(9);
+  m_ard->Bind(3, SQL_C_WCHAR, wideTexts.values.data(), 8, wideTexts.lengths.data());
+  SQLSetDescField(m_ard->GetHandle(), 3, SQL_DESC_INDICATOR_PTR, indicators.data(), 0);
   std::array<SQLUSMALLINT, 5> status{};
   SQLULEN fetched = 0;
   m_ard->Bind(1, SQL_C_SLONG, numbers.values.data(), 0, nullptr);  // so that NULL can't be told
@@ -214,8 +231,11 @@ TEST_F(CursorTest, OneBadValueSpoilsOnlyItsRow) {
   EXPECT_EQ(fetched, 5u);
   EXPECT_EQ(status, (std::array<SQLUSMALLINT, 5>{SQL_ROW_SUCCESS, SQL_ROW_ERROR, SQL_ROW_ERROR,
                                                  SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_ERROR}));
-  EXPECT_EQ(TakeDiagnostics(), "22003 2/1, 22002 3/1, 01004 4/2, 22018 5/1");
+  EXPECT_EQ(TakeDiagnostics(), std::string("22003 2/1, HY000 2/3, 22002 3/1, 01004 4/2, ") +
+                                   (GetParam() > 0 ? "HY000" : "22018") + " 5/3");
   EXPECT_EQ(texts.lengths, (std::array<SQLLEN, 5>{1, 1, 1, 13, 1}));
+  EXPECT_EQ(wideTexts.lengths, (std::array<SQLLEN, 5>{2, 9, 2, 2, 9}));
+  EXPECT_EQ(indicators, (std::array<SQLLEN, 5>{0, 9, 0, 0, 9}));
   EXPECT_STREQ(reinterpret_cast<char*>(&texts.values[3]), "much to");
 
   // Nothing but errors is an error.
@@ -225,10 +245,79 @@ TEST_F(CursorTest, OneBadValueSpoilsOnlyItsRow) {
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_ERROR);
 }
 
-TEST_F(CursorTest, EveryCutTextIsReported) {
+TEST_P(RowsAndColumnsTest, LengthsAndIndicatorsAreWrittenWhereTheyAreWanted) {
+  const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), {}, BytesOf(3)}};
+  Table table({column, column, column}, GetParam());
+  std::array<SQLINTEGER, 3> values[3]{};
+  std::array<SQLLEN, 3> length{9, 9, 9}, indicator{9, 9, 9};
+  for (SQLUSMALLINT i = 0; i < 3; ++i) m_ard->Bind(i + 1, SQL_C_SLONG, values[i].data(), 0, nullptr);
+  SQLSetDescField(m_ard->GetHandle(), 1, SQL_DESC_OCTET_LENGTH_PTR, length.data(), 0);
+  SQLSetDescField(m_ard->GetHandle(), 2, SQL_DESC_INDICATOR_PTR, indicator.data(), 0);
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 3, *m_ard, nullptr, nullptr), SQL_SUCCESS_WITH_INFO);
+  for (const auto& written : values) EXPECT_EQ(written, (std::array<SQLINTEGER, 3>{1, 0, 3}));
+  EXPECT_EQ(length, (std::array<SQLLEN, 3>{4, 9, 4}));
+  EXPECT_EQ(indicator, (std::array<SQLLEN, 3>{0, SQL_NULL_DATA, 0}));
+  EXPECT_EQ(TakeDiagnostics(), "22002 2/1, 22002 2/3");
+}
+
+TEST_P(RowsAndColumnsTest, RowsetsOfAnySizeSeeEveryRowOnce) {
+  ColumnOfTable column{SQL_INTEGER};
+  for (int i = 0; i < 1500; ++i) column.cells.push_back(BytesOf(i));
+  Table table({column}, GetParam() * 300);
+  std::array<SQLINTEGER, 1000> values{};
+  m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
+  const auto cursor = Open(table);
+  int next = 0;
+  for (const SQLULEN size : {1, 3, 1000, 1, 1, 1000}) {
+    SQLULEN fetched = 0;
+    const std::size_t allocations = CountAllocations();
+    EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, size, *m_ard, nullptr, &fetched), SQL_SUCCESS);
+    EXPECT_TRUE(next < 1004 || CountAllocations() == allocations);
+    EXPECT_EQ(cursor->GetRowNumber(), SQLULEN(next + 1));
+    for (SQLULEN i = 0; i < fetched; ++i) ASSERT_EQ(values[i], next++);
+  }
+  EXPECT_EQ(next, 1500);
+  EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_NO_DATA);
+}
+
+TEST_F(CursorTest, WholeColumnsAreAskedForOncePerBinding) {
+  const ColumnOfTable column{SQL_INTEGER, std::vector<Cell>(100, BytesOf(1))};
+  Table table({column, column});
+  std::array<SQLINTEGER, 10> values{};
+  const auto cursor = Open(table);
+  const auto fetch = [&](SQLULEN size) {
+    EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, size, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+    return table.m_questionCount;
+  };
+  EXPECT_EQ(fetch(10), 0);  // nothing is bound
+  m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
+  EXPECT_EQ(fetch(1), 0);
+  EXPECT_EQ(fetch(10), 1);
+  EXPECT_EQ(fetch(10), 1);
+  m_ard->Bind(2, SQL_C_SLONG, values.data(), 0, nullptr);
+  EXPECT_EQ(fetch(1), 1);
+  EXPECT_EQ(fetch(10), 2);
+}
+
+TEST_F(CursorTest, AResultThatMiscountsItsColumnsIsRefused) {
+  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}}, 5);
+  std::array<SQLINTEGER, 4> values{};
+  m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
+  const auto fetch = [&](std::ptrdiff_t surplus) {
+    table.CloseCursor();
+    table.m_surplus = surplus;
+    return StateOf([&] { (void)Open(table)->Fetch(SQL_FETCH_NEXT, 3, *m_ard, nullptr, nullptr); });
+  };
+  EXPECT_EQ(fetch(1), "HY000");
+  EXPECT_EQ(values, (std::array<SQLINTEGER, 4>{}));
+  EXPECT_EQ(fetch(-1), "HY000");
+  EXPECT_EQ(values, (std::array<SQLINTEGER, 4>{1, 1, 0, 0}));
+}
+
+TEST_P(RowsAndColumnsTest, EveryCutTextIsReported) {
   ColumnOfTable column{SQL_VARCHAR};
   column.cells.resize(150, "too long");
-  Table table({column});
+  Table table({column}, GetParam());
   std::vector<char> buffer(150 * 4);
   m_ard->Bind(1, SQL_C_CHAR, buffer.data(), 4, nullptr);
   EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 150, *m_ard, nullptr, nullptr), SQL_SUCCESS_WITH_INFO);
@@ -313,9 +402,11 @@ TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
   }
 }
 
-TEST_F(CursorTest, RowLimitEndsTheResult) {
+TEST_P(RowsAndColumnsTest, RowLimitEndsTheResult) {
   m_statement->Set(DSI::DSI_STMT_MAX_ROWS, 5);
-  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}});
+  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}}, GetParam());
+  std::array<SQLINTEGER, 2> values{};
+  m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
   const auto cursor = Open(table);
   std::string counts;
   std::array<SQLUSMALLINT, 2> status{};
@@ -411,9 +502,11 @@ TEST_F(CursorTest, ARefusedIntervalLeavesNoOldFields) {
   EXPECT_EQ(BytesOf(fromNumber), BytesOf(expected));
 }
 
-TEST_F(CursorTest, GetDataWorksAgainAfterARowset) {
-  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(5))}});
+TEST_P(RowsAndColumnsTest, GetDataWorksAgainAfterARowset) {
+  Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(5))}}, GetParam());
   const auto cursor = Open(table);
+  std::array<std::int32_t, 2> values{};
+  m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
   std::int32_t value = 0;
   const auto get = [&] { (void)cursor->GetData(1, SQL_C_SLONG, &value, 0, nullptr, *m_ard); };
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_SUCCESS);

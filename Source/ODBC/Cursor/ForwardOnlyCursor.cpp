@@ -7,6 +7,7 @@
 #include "DSI/IConnection.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::ODBC {
@@ -19,13 +20,6 @@ struct Rowset {
   SQLUSMALLINT* status;
   SQLULEN* rowsFetched;
 };
-
-// The application's element `offset` bytes further on. The sum must be an address, the parts needn't be: some
-// bind offsets and give the address as the bind offset.
-template <class T>
-T* Shift(T* pointer, std::uintptr_t offset) {
-  return pointer ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(pointer) + offset) : nullptr;
-}
 
 SQLUSMALLINT GetWorse(SQLUSMALLINT a, SQLUSMALLINT b) {
   return a == SQL_ROW_ERROR || b == SQL_ROW_SUCCESS ? a : b;
@@ -151,29 +145,57 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   }
   const SQLULEN mostRows = m_rowLimit == 0 ? std::numeric_limits<SQLULEN>::max() : m_rowLimit - m_rowCount;
   if (mostRows == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
-  bool hasRow = mostRows > 0 && m_result.Move();
 
-  // The first row may have taken long, so that nobody who binds has had to wait for it.
-  const auto lock = ard.LockBindings();
-  if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
-  const Rowset rowset = getRowset();
-  const SQLULEN size = std::max<SQLULEN>(rowset.size, 1);
-  const SQLULEN wanted = std::min(size, mostRows);
-  const SQLLEN* const bindOffset = ard.GetBindOffsetPtr();
-  const SQLLEN offset = bindOffset ? *bindOffset : 0;
-  const SQLULEN bindType = ard.GetBindType();
+  Rowset rowset{};
+  SQLULEN size = std::max<SQLULEN>(getRowset().size, 1), wanted = std::min(size, mostRows);
+  std::uintptr_t offset = 0;
+  SQLULEN bindType = SQL_BIND_BY_COLUMN;
+  std::shared_lock<std::shared_mutex> lock;
+  // The first row may take long. Nobody who binds shall have to wait for it.
+  const auto prepareBuffers = [&] {
+    lock = ard.LockBindings();
+    if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
+    rowset = getRowset();
+    size = std::max<SQLULEN>(rowset.size, 1);
+    wanted = std::min(size, mostRows);
+    const SQLLEN* const bindOffset = ard.GetBindOffsetPtr();
+    offset = bindOffset ? *bindOffset : 0;
+    bindType = ard.GetBindType();
+  };
+
   SQLULEN count = 0, errorCount = 0;
   bool hasWarning = false;
-  while (hasRow) {
-    const SQLUSMALLINT status = FetchRow(count, offset, bindType);
-    if (rowset.status) rowset.status[count] = status;
-    errorCount += status == SQL_ROW_ERROR;
-    hasWarning = hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
-    ++count;
-    hasRow = count < wanted && m_result.Move();
+  if (wanted > 1 && CanFetchColumns()) {
+    const SQLULEN asked = wanted;
+    const auto prepareColumns = [&] {
+      if (lock) return;
+      prepareBuffers();
+      wanted = std::min(wanted, asked);
+      SetBulkBuffers(wanted, offset, bindType);
+    };
+    count = FetchColumns(asked, std::ref(prepareColumns));
+    prepareColumns();
+    m_isAtEnd = count < asked;
+    errorCount = std::ranges::count(m_bulkStatus, SQL_ROW_ERROR);
+    hasWarning = std::ranges::count(m_bulkStatus, SQL_ROW_SUCCESS_WITH_INFO) > 0;
+    if (rowset.status) {
+      std::ranges::copy(m_bulkStatus, rowset.status);
+      std::fill(rowset.status + m_bulkStatus.size(), rowset.status + count, SQL_ROW_SUCCESS);
+    }
+  } else {
+    bool hasRow = mostRows > 0 && m_result.Move();
+    prepareBuffers();
+    while (hasRow) {
+      const SQLUSMALLINT status = FetchRow(count, offset, bindType);
+      if (rowset.status) rowset.status[count] = status;
+      errorCount += status == SQL_ROW_ERROR;
+      hasWarning = hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
+      ++count;
+      hasRow = count < wanted && m_result.Move();
+    }
+    m_isAtEnd = count < wanted || wanted == 0;
   }
   PostTruncations();
-  m_isAtEnd = count < wanted || wanted == 0;
   if (count == 0) return SQL_NO_DATA;
 
   if (rowset.status) std::fill(rowset.status + count, rowset.status + size, SQL_ROW_NOROW);
@@ -198,12 +220,9 @@ SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row, std::uintptr_t offset, SQL
       const ConversionResult* const result =
           column.retriever.WriteValue(Shift(binding.data, dataOffset), Shift(binding.length, lengthOffset),
                                       Shift(binding.indicator, lengthOffset));
-      if (result) status = GetWorse(status, Report(*result, row, column.number));
+      if (result) status = GetWorse(status, Tell(*result, row, column.number));
     } catch (ErrorException& exception) {
-      // The other columns can still be had.
-      exception.SetRowNumber(static_cast<std::int32_t>(row + 1), false);
-      exception.SetColumnNumber(column.number, false);
-      m_diagnostics.PostError(exception);
+      Tell(exception, row, column.number);  // the other columns can still be had
       status = SQL_ROW_ERROR;
     }
   }
@@ -218,7 +237,13 @@ void ForwardOnlyCursor::ValueWarnings::PostWarning(const ErrorException& warning
   m_hasWarning = true;
 }
 
-SQLUSMALLINT ForwardOnlyCursor::Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
+void ForwardOnlyCursor::Tell(ErrorException& error, SQLULEN row, SQLUSMALLINT column) {
+  error.SetRowNumber(static_cast<std::int32_t>(row + 1), false);
+  error.SetColumnNumber(column, false);
+  m_diagnostics.PostError(error);
+}
+
+SQLUSMALLINT ForwardOnlyCursor::Tell(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
   const auto number = static_cast<std::int32_t>(row + 1);
   if (result.GetKind() == CONV_STRING_RIGHT_TRUNCATION) {
     if (m_truncationCount == m_truncations.size()) PostTruncations();
@@ -232,6 +257,84 @@ SQLUSMALLINT ForwardOnlyCursor::Report(const ConversionResult& result, SQLULEN r
 void ForwardOnlyCursor::PostTruncations() {
   m_diagnostics.PostStrRightTruncWarnings(std::span(m_truncations).first(m_truncationCount));
   m_truncationCount = 0;
+}
+
+// Whole columns
+
+// Whether the bound columns can be fetched so. The result is asked once for each change of the bindings.
+bool ForwardOnlyCursor::CanFetchColumns() {
+  if (m_bulkGeneration == m_generation) return !m_bulkColumns.empty();
+  m_bulkGeneration = m_generation;
+  m_bulkColumns.clear();
+  m_bulkPointers.clear();
+  std::vector<std::uint16_t> indexes;
+  for (const BoundColumn& column : m_boundColumns)
+    indexes.push_back(static_cast<std::uint16_t>(column.number - 1));
+  if (indexes.empty() || !m_result.SupportsBulkFetch(indexes)) return false;
+  IBulkRowset& rowset = *this;
+  for (const BoundColumn& column : m_boundColumns) {
+    auto converter = MakeBulkConverter(column);
+    if (!converter) {
+      m_bulkColumns.clear();
+      return false;
+    }
+    m_bulkColumns.push_back(std::make_unique<SqlToCBulkConverterWrapper>(rowset, column.number));
+    m_bulkColumns.back()->SetConverter(std::move(converter));
+    m_bulkPointers.push_back(m_bulkColumns.back().get());
+  }
+  return true;
+}
+
+std::unique_ptr<ISqlToCBulkConverter> ForwardOnlyCursor::MakeBulkConverter(const BoundColumn& column) const {
+  return m_types.GetSqlConverterFactory().CreateNewSqlToCBulkConverter(*m_columns[column.number - 1].type,
+                                                                       column.retriever.GetType());
+}
+
+SQLULEN ForwardOnlyCursor::FetchColumns(SQLULEN rows, const std::function<void()>& prepareBuffers) {
+  m_prepareBuffers = &prepareBuffers;
+  m_bulkStatus.clear();
+  for (const auto& column : m_bulkColumns) column->BeginRowset();
+  SQLULEN count = 0;
+  while (count < rows) {
+    const SQLULEN fetched = m_result.BulkFetch(rows - count, m_bulkPointers);
+    if (fetched == 0) break;
+    count += fetched;
+    for (const auto& column : m_bulkColumns)
+      if (column->GetRowCount() != count) kErrors.wrongRowCount.Throw();
+  }
+  return count;
+}
+
+// Tells each column where its values belong. Whoever has bound anew while the first row was waited for gets
+// them in the new buffers; a column that was bound only then begins with the next rowset.
+void ForwardOnlyCursor::SetBulkBuffers(SQLULEN rows, std::uintptr_t offset, SQLULEN bindType) {
+  const bool isByColumn = bindType == SQL_BIND_BY_COLUMN;
+  for (const auto& column : m_bulkColumns) {
+    const SQLUSMALLINT number = column->GetColumnIndex() + 1;
+    const auto bound = std::ranges::find(m_boundColumns, number, &BoundColumn::number);
+    const bool isBound = bound != m_boundColumns.end();
+    if (m_bulkGeneration != m_generation) column->SetConverter(isBound ? MakeBulkConverter(*bound) : nullptr);
+    if (!isBound) continue;
+    const Binding& binding = bound->binding;
+    column->SetBuffers({Shift(binding.data, offset), bound->size, isByColumn ? bound->size : bindType,
+                        Shift(binding.length, offset), Shift(binding.indicator, offset),
+                        isByColumn ? sizeof(SQLLEN) : bindType},
+                       rows);
+  }
+}
+
+void ForwardOnlyCursor::Report(SQLULEN row, SQLUSMALLINT column, const ConversionResult& result) {
+  SetBulkStatus(row, Tell(result, row, column));
+}
+
+void ForwardOnlyCursor::Report(SQLULEN row, SQLUSMALLINT column, ErrorException& error) {
+  Tell(error, row, column);
+  SetBulkStatus(row, SQL_ROW_ERROR);
+}
+
+void ForwardOnlyCursor::SetBulkStatus(SQLULEN row, SQLUSMALLINT status) {
+  if (row >= m_bulkStatus.size()) m_bulkStatus.resize(row + 1, SQL_ROW_SUCCESS);
+  m_bulkStatus[row] = GetWorse(m_bulkStatus[row], status);
 }
 
 // SQLGetData

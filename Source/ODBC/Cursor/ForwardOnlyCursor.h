@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "DSI/IResult.h"
 #include "DSI/IStatement.h"
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"
+#include "ODBC/DataProcessing/SqlToCBulkConverterWrapper.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
@@ -17,14 +19,14 @@
 
 namespace Kovra::ODBC {
 
-// Moves the rows of a result into the application's buffers, from the first row to the last. Used under the
-// statement's lock.
-class ForwardOnlyCursor {
+// Moves the rows of a result into the application's buffers, from the first row to the last: one by one, or
+// column by column where the result can. Used under the statement's lock.
+class ForwardOnlyCursor : private IBulkRowset {
  public:
   // All must outlive the cursor.
   ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
                     DiagManager& diagnostics);
-  ~ForwardOnlyCursor();  // closes the result's cursor
+  ~ForwardOnlyCursor() override;  // closes the result's cursor
   ForwardOnlyCursor(const ForwardOnlyCursor&) = delete;
   ForwardOnlyCursor& operator=(const ForwardOnlyCursor&) = delete;
 
@@ -93,8 +95,18 @@ class ForwardOnlyCursor {
                                       const AppDescriptor& ard) const;
   SimpleDataRetriever MakeRetriever(SQLUSMALLINT column, const SqlCTypeMetadata& type);
 
+  bool CanFetchColumns();
+  std::unique_ptr<ISqlToCBulkConverter> MakeBulkConverter(const BoundColumn& column) const;
+  SQLULEN FetchColumns(SQLULEN rows, const std::function<void()>& prepareBuffers);
+  void SetBulkBuffers(SQLULEN rows, std::uintptr_t offset, SQLULEN bindType);
+  void PrepareBuffers() override { (*m_prepareBuffers)(); }
+  void Report(SQLULEN row, SQLUSMALLINT column, const ConversionResult& result) override;
+  void Report(SQLULEN row, SQLUSMALLINT column, ErrorException& error) override;
+  void SetBulkStatus(SQLULEN row, SQLUSMALLINT status);
+
   SQLUSMALLINT FetchRow(SQLULEN row, std::uintptr_t offset, SQLULEN bindType);
-  SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  SQLUSMALLINT Tell(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  void Tell(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
   void PostTruncations();
 
   void CheckForGetDataErrors(SQLUSMALLINT column) const;
@@ -112,6 +124,13 @@ class ForwardOnlyCursor {
   std::vector<Column> m_columns;
   std::vector<BoundColumn> m_boundColumns;
   std::uint64_t m_generation = 0;  // of the bindings in use
+
+  // The same columns for whole rowsets; none if the result or a converter refuses.
+  std::vector<std::unique_ptr<SqlToCBulkConverterWrapper>> m_bulkColumns;
+  std::vector<DSI::IBulkColumn*> m_bulkPointers;  // to them
+  std::uint64_t m_bulkGeneration = 0;             // of the bindings that they were made for
+  const std::function<void()>* m_prepareBuffers = nullptr;
+  std::vector<SQLUSMALLINT> m_bulkStatus;  // up to the last row that isn't simply a success
 
   SQLULEN m_rowLimit;  // 0 is none
   bool m_isLimitFromSemantics = false;

@@ -17,6 +17,13 @@ class TypeFactoryProvider;
 
 namespace Kovra::ODBC {
 
+// The application's element `offset` bytes further on. The sum must be an address, the parts needn't be: some
+// bind offsets and give the address as the bind offset.
+template <class T>
+T* Shift(T* pointer, std::uintptr_t offset) {
+  return pointer ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(pointer) + offset) : nullptr;
+}
+
 // Writes a length or an indicator, if the application wants it. It may stand at any address.
 inline void WriteLength(SQLLEN* target, SQLLEN length) {
   if (target) std::memcpy(static_cast<void*>(target), &length, sizeof length);

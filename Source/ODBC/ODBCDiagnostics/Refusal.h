@@ -77,6 +77,7 @@ struct Errors {
   Refusal invalidConnectionString{"HY000", u"InvalidConnStr"};
   Refusal noSuchRecordField{"HY000", u"InvalidDescFieldIdent"};
   Refusal notAStatement{"HY000", u"InvalidStmt"};
+  Refusal wrongRowCount{"HY000", u"BulkRowCountMismatch"};
   Refusal transactionOpen{"HY000", u"InvalidTransState"};
   Refusal oneTransactionOnly{"HY000", u"MultipleTransNotSupported"};
   Refusal outOfMemory{"HY001", u"MemAllocErr"};

@@ -33,6 +33,13 @@ struct StridedBulkSource : SqlToCBulkSource {
   std::ptrdiff_t dataStride;  // in bytes, as the next one
   const std::int32_t* lengths;
   std::ptrdiff_t lengthStride;
+
+  void Skip(std::uint32_t rows) {
+    rowCount -= rows;
+    data = static_cast<const std::byte*>(data) + rows * dataStride;
+    lengths = reinterpret_cast<const std::int32_t*>(reinterpret_cast<const std::byte*>(lengths) +
+                                                    rows * lengthStride);
+  }
 };
 
 struct PairedBulkSource : SqlToCBulkSource {
@@ -41,6 +48,11 @@ struct PairedBulkSource : SqlToCBulkSource {
     std::int32_t length;
   };
   const Pair* pairs;
+
+  void Skip(std::uint32_t rows) {
+    rowCount -= rows;
+    pairs += rows;
+  }
 };
 
 // Where the application wants the values of a column, and the length of each or SQL_NULL_DATA. All may stand

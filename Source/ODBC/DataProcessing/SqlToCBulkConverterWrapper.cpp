@@ -1,0 +1,78 @@
+#include "ODBC/DataProcessing/SqlToCBulkConverterWrapper.h"
+
+#include <limits>
+
+#include "ODBC/DataProcessing/SimpleDataRetriever.h"
+#include "ODBC/ODBCDiagnostics/Refusal.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+constexpr SQLLEN kNoLength = std::numeric_limits<SQLLEN>::min();  // its row has an error
+
+}  // namespace
+
+std::uint32_t SqlToCBulkConverterWrapper::Convert(const SqlToCBulkSource& source) {
+  const std::uint32_t first = m_row, count = source.rowCount;
+  m_rowset.PrepareBuffers();
+  if (count > m_room - first) kErrors.wrongRowCount.Throw();
+  if (!m_converter) {
+    m_row += count;
+  } else if (source.layout == BULK_LAYOUT_STRIDED) {
+    ConvertRows(static_cast<const StridedBulkSource&>(source));
+  } else if (source.layout == BULK_LAYOUT_PAIRS) {
+    ConvertRows(static_cast<const PairedBulkSource&>(source));
+  } else {
+    ConvertPart(source);
+    WriteLengths(first);
+  }
+  return m_row - first;
+}
+
+// A value that can't be converted at all is an error of its row. The others can still be had.
+template <class Source>
+void SqlToCBulkConverterWrapper::ConvertRows(Source source) {
+  while (source.rowCount > 0) {
+    const std::uint32_t first = m_row;
+    try {
+      ConvertPart(source);
+    } catch (ErrorException& error) {
+      m_rowset.Report(m_row++, m_column, error);
+    }
+    WriteLengths(first);
+    source.Skip(m_row - first);
+  }
+}
+
+void SqlToCBulkConverterWrapper::ConvertPart(const SqlToCBulkSource& source) {
+  BulkTarget target = {
+      Shift(m_buffers.data, m_row * m_buffers.stride), static_cast<std::int64_t>(m_buffers.size),
+      static_cast<std::ptrdiff_t>(m_buffers.stride), Shift(m_buffers.length, m_row * m_buffers.lengthStride),
+      static_cast<std::ptrdiff_t>(m_buffers.lengthStride)};
+  if (!IsOneArray()) {
+    m_lengths.assign(source.rowCount, kNoLength);
+    target.lengths = m_lengths.data();
+    target.lengthStride = sizeof(SQLLEN);
+  }
+  m_converter->Convert(source, target, *this);
+}
+
+void SqlToCBulkConverterWrapper::WriteLengths(std::uint32_t first) {
+  if (IsOneArray()) return;  // they are where they belong
+  for (std::uint32_t row = first; row < m_row; ++row) {
+    const SQLLEN length = m_lengths[row - first];
+    SQLLEN* const indicator = Shift(m_buffers.indicator, row * m_buffers.lengthStride);
+    if (length == kNoLength) continue;
+    if (length != SQL_NULL_DATA) {
+      WriteLength(indicator, 0);
+      WriteLength(Shift(m_buffers.length, row * m_buffers.lengthStride), length);
+    } else if (indicator) {
+      WriteLength(indicator, SQL_NULL_DATA);
+    } else {
+      m_rowset.Report(row, m_column, *ConversionResult::Get({CONV_NULL_INDICATOR_NOT_SUPPLIED}));
+    }
+  }
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,2 @@
+// This test program counts its allocations, too.
+#include "Support/TypedDataWrapper/AllocationCounter.cpp"
