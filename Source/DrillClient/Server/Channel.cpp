@@ -59,10 +59,8 @@ void Channel::close(const std::string& reason) {
 }
 
 DrillClientError Channel::fail(const std::exception& error) {
-  const bool isDamage = dynamic_cast<const protozero::exception*>(&error) != nullptr;
-  const std::string reason = "[30001] The connection to " + m_serverName +
-                             " was lost: " + (isDamage ? "the server sent a damaged message" : error.what()) +
-                             ".";
+  const std::string reason =
+      "[30001] The connection to " + m_serverName + " was lost: " + DescribeLoss(error) + ".";
   Log(LogLevel::Error, reason);
   close(reason);
   return {QRY_COMM_ERROR, reason};

@@ -105,8 +105,8 @@ HandshakeAnswer Introduce(Welcome& server, const ServerOptions& options, Passwor
   ReadFields(message.body, Field{3, answer.status}, Field{5, answer.error}, Field{6, infos},
              Field{7, answer.mechanisms}, Field{8, answer.requests}, Field{9, answer.isEncrypted},
              Field{10, answer.maxWrappedSize});
-  ReadFields(infos, Field{1, server.serverName}, Field{3, server.majorVersion}, Field{4, server.minorVersion},
-             Field{5, server.patchVersion});
+  ReadFields(infos, Field{1, server.info.serverName}, Field{3, server.info.majorVersion},
+             Field{4, server.info.minorVersion}, Field{5, server.info.patchVersion});
   return answer;
 }
 
@@ -141,21 +141,22 @@ void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer&
     message.data = sasl->begin();
   }
 
-  for (;;) {
+  for (bool isDone = !sasl;;) {
     const Message answer = transport.ask(RpcType::SaslMessage, Encode(message), deadline);
-    message = {{}, {}, SaslStatus::Failed};
-    if (answer.mode == MessageMode::Response)
-      ReadFields(answer.body, Field{2, message.data}, Field{3, message.status});
-    if (message.status != SaslStatus::InProgress && message.status != SaslStatus::Success)
-      Refuse(ConnectionStatus::AuthenticationFailure,
-             "The server accepts neither this user nor this password.");
-    const bool isAccepted = message.status == SaslStatus::Success;
-    if (sasl && !sasl->isDone()) message.data = sasl->answer(message.data);
-    const bool isDone = !sasl || sasl->isDone();
+    std::string challenge;
+    SaslStatus status = SaslStatus::Failed;
+    if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, challenge}, Field{3, status});
+    const bool isAccepted = status == SaslStatus::Success;
+    if (!isAccepted && status != SaslStatus::InProgress)
+      Refuse(ConnectionStatus::AuthenticationFailure, "The server doesn't accept this login.");
+
+    const bool wasDone = isDone;
+    message = {{}, wasDone ? std::string() : sasl->answer(challenge), SaslStatus::InProgress};
+    isDone = !sasl || sasl->isDone();
     if (isAccepted && isDone) break;
-    if (isAccepted || !sasl)
+    if (isAccepted || wasDone)
       Refuse(ConnectionStatus::AuthenticationFailure, "The server ended the login in the middle of it.");
-    message.status = isDone ? SaslStatus::Success : SaslStatus::InProgress;
+    if (isDone) message.status = SaslStatus::Success;
   }
   if (offer.isEncrypted) transport.addLayer(std::move(sasl));
 }
@@ -201,8 +202,9 @@ Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadl
       Refuse(ConnectionStatus::HandshakeFailure,
              "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
     if (needsLogin) LogIn(*server.transport, endpoint.host, answer, options, deadline);
-    if (std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0)
-      server.meta = server.transport->ask(RpcType::GetServerMeta, {}, deadline);
+    const bool tellsMore = std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0;
+    const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, deadline) : Message();
+    server.conversions = ReadServerMeta(meta, server.info);
     return server;
   } catch (const std::exception& error) {
     // Servers that want TLS answer others not at all, or with something else.
@@ -210,7 +212,7 @@ Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadl
       Refuse(ConnectionStatus::HandshakeFailure,
              "The server hung up, as one does that wants TLS: connect with it (SSL=1), or to another port.");
     Refuse(ConnectionStatus::HandshakeFailure,
-           std::string("[30001] The connection was lost while it began: ") + error.what() + ".");
+           "[30001] The connection was lost while it began: " + DescribeLoss(error) + ".");
   }
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "DrillClient/Server/ServerMeta.h"
 #include "DrillClient/Server/Transport.h"
 
 namespace Drill {
@@ -11,9 +12,8 @@ namespace Drill {
 struct Welcome {
   std::unique_ptr<Transport> transport;
   Endpoint endpoint;
-  std::string serverName;
-  std::uint32_t majorVersion = 0, minorVersion = 0, patchVersion = 0;  ///< 0 before 1.10
-  std::optional<Message> meta;  ///< what it can do; old servers don't say
+  ServerInfo info;
+  Conversions conversions;
 };
 
 /// Connects to a server and logs in. Throws a ConnectionFailure.

@@ -79,6 +79,11 @@ std::optional<Message> MessageAssembler::next() {
   return message;
 }
 
+std::string DescribeLoss(const std::exception& error) {
+  const bool isDamage = dynamic_cast<const protozero::exception*>(&error) != nullptr;
+  return isDamage ? "the server sent a damaged message" : error.what();
+}
+
 // ---- Bodies ----
 
 void ReadMessage(std::string_view bytes, QueryId& id) {

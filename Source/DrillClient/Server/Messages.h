@@ -73,6 +73,9 @@ class MessageAssembler {
   std::size_t m_longest = 64 << 10;  // of the messages so far
 };
 
+/// Why reading a connection failed.
+std::string DescribeLoss(const std::exception& error);
+
 // ---- Bodies ----
 
 struct QueryId {

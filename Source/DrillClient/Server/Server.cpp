@@ -140,11 +140,8 @@ Server::Server(const Address& address, const ServerOptions& options) {
   const Deadline deadline =
       timeout.count() > 0 ? std::chrono::steady_clock::now() + timeout : Deadline::max();
   Welcome server = ShakeHands(address, options, deadline);
-  m_info.serverName = server.serverName;
-  m_info.majorVersion = server.majorVersion;
-  m_info.minorVersion = server.minorVersion;
-  m_info.patchVersion = server.patchVersion;
-  m_conversions = ReadServerMeta(server.meta ? server.meta->body : std::string_view(), m_info);
+  m_info = std::move(server.info);
+  m_conversions = std::move(server.conversions);
   m_channel = std::make_shared<Channel>(std::move(server.transport), ToText(server.endpoint),
                                         options.configuration.heartbeat);
 }

@@ -80,9 +80,9 @@ void SetFromOne(std::int32_t number, T& target) {
 
 }  // namespace
 
-Conversions ReadServerMeta(std::string_view answer, ServerInfo& info) {
+Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
   std::string_view meta;
-  ReadFields(answer, Field{2, meta});
+  if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, meta});
   if (meta.empty()) {
     SetDefaults(info);
     return GetDefaultConversions();

@@ -1,17 +1,16 @@
 #pragma once
 
 #include <set>
-#include <string_view>
 #include <utility>
 
-#include "DrillClient/DrillClient.h"
+#include "DrillClient/Server/Messages.h"
 
 namespace Drill {
 
 using Conversions = std::set<std::pair<MinorType, MinorType>>;
 
-/// Reads what a server says it can do, and which types it converts. What it doesn't say is as most servers
-/// have it.
-Conversions ReadServerMeta(std::string_view answer, ServerInfo& info);
+/// Reads what a server says it can do, and which types it converts. If the message has no such answer, it is
+/// what most servers do.
+Conversions ReadServerMeta(const Message& answer, ServerInfo& info);
 
 }  // namespace Drill

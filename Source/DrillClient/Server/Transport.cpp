@@ -12,12 +12,14 @@
 #include <cstring>
 #include <system_error>
 
+#include "DrillClient/Log.h"
+
 namespace Drill {
 namespace {
 
 std::string DescribeError(int error) { return std::generic_category().message(error); }
 
-// A socket that is connected; otherwise the error. Null when there was no time.
+// A socket that is connected; otherwise -1 and the error.
 int Connect(const addrinfo& address, Deadline deadline, int& error) {
   const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   if (descriptor < 0) {
@@ -104,7 +106,12 @@ void Socket::shutDown() { shutdown(m_descriptor, SHUT_RDWR); }
 bool Transport::send(std::string_view message) {
   const std::lock_guard lock(m_mutex);
   std::string bytes(message);
-  for (auto layer = m_layers.rbegin(); layer != m_layers.rend(); ++layer) bytes = (*layer)->encode(bytes);
+  try {
+    for (auto layer = m_layers.rbegin(); layer != m_layers.rend(); ++layer) bytes = (*layer)->encode(bytes);
+  } catch (const ConnectionLost& lost) {
+    Log(LogLevel::Error, lost.what());
+    m_socket->shutDown();
+  }
   m_output += bytes;
   return sendOutput();
 }
