@@ -54,7 +54,7 @@ GtkWidget* MakeLines(bool isReport) {
   GtkWidget* const lines = gtk_text_view_new();
   GtkTextView* const view = GTK_TEXT_VIEW(lines);
   gtk_text_view_set_accepts_tab(view, false);
-  gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD_CHAR);
+  gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD);  // breaking words would add hyphens
   gtk_text_view_set_editable(view, !isReport);
   gtk_text_view_set_cursor_visible(view, !isReport);
   gtk_text_view_set_left_margin(view, kGap);
