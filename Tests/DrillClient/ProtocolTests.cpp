@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -120,6 +121,56 @@ TEST_F(Protocol, ALostConnectionIsAnErrorAtEveryMessage) {
     EXPECT_GT(failures, 10);
   }
   DrillClientConfig::setQueryTimeout(0);
+}
+
+// Before the server has named the query, while it computes, and while rows come or wait.
+TEST_F(Protocol, ACancelEndsAQueryWhereverItStands) {
+  const std::string endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT ";
+  const struct {
+    Properties properties;
+    std::string what;
+    bool waitsForRows;
+  } cases[] = {
+      {{{"delayMs", "20000"}}, "i FROM n", false},
+      {{{"namesLate", "1"}}, "sum(i) FROM n", false},
+      {{}, "sum(i) FROM n", false},
+      {{}, "i FROM n", true},
+  };
+  for (const auto& one : cases) {
+    DrillClient busy;
+    ASSERT_EQ(connect(busy, one.properties), ConnectionStatus::Success) << busy.getError();
+    Result result(1);
+    busy.submitQuery(QueryType::SQL, endless + one.what, Result::listen, &result, &result.handle);
+    if (one.waitsForRows) {
+      EXPECT_TRUE(result.next());
+    }
+    const auto start = std::chrono::steady_clock::now();
+    busy.cancelQuery(result.handle);
+    while (result.next()) {
+    }
+    EXPECT_EQ(result.status, QRY_CANCELED) << result.error;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    busy.freeQueryResources(result.handle);
+  }
+}
+
+TEST_F(Protocol, TenQueriesRunSideBySideOnOneConnectionAndOnTen) {
+  constexpr int kQueries = 10;
+  for (const int connections : {1, kQueries}) {
+    std::vector<DrillClient> clients(connections);
+    for (DrillClient& one : clients) ASSERT_EQ(connect(one), ConnectionStatus::Success) << one.getError();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kQueries; ++i) {
+      threads.emplace_back([&, i] {
+        const std::string condition =
+            " FROM cp.`employee.json` WHERE employee_id % 10 = " + std::to_string(i);
+        EXPECT_EQ(Ask(clients[i % connections], "SELECT count(*)" + condition), "100\n");
+        const std::string names = Ask(clients[i % connections], "SELECT full_name" + condition);
+        EXPECT_EQ(std::ranges::count(names, '\n'), 100) << names;
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+  }
 }
 
 // One server goes away, the other stops answering: only pings find that out.

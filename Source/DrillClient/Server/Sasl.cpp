@@ -90,7 +90,8 @@ class Library {
                                           {SASL_CB_LIST_END, nullptr, nullptr}};
 };
 
-constexpr unsigned kLeastEncryption = 2, kMostEncryption = 256;  // 1 would only sign
+constexpr unsigned kOnlySigned = 1, kLeastEncryption = 2, kMostEncryption = 256;
+constexpr unsigned kMostWrapped = 65536;
 
 }  // namespace
 
@@ -106,7 +107,10 @@ SaslClient::SaslClient(const SaslOptions& options) : m_mechanism(options.mechani
     Fail("Cyrus SASL has no room for another connection.");
   m_connection.reset(connection);
 
+  // Cyrus SASL loses the memory of the credentials if nothing at all may protect the connection.
   sasl_security_properties_t security{};
+  security.max_ssf = kOnlySigned;
+  security.maxbufsize = kMostWrapped;
   if (options.maxWrappedSize != 0) {
     security.min_ssf = kLeastEncryption;
     security.max_ssf = kMostEncryption;

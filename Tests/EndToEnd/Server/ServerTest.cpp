@@ -149,11 +149,23 @@ TEST(Server, IsFoundThroughZooKeeper) {
     EXPECT_THAT(GetRefusal(reach(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)")) << cluster;
 }
 
-// The server hangs up on clients that say nothing for two seconds.
-TEST(Server, AnIdleConnectionLives) {
+SQLUINTEGER IsDead(Application& application) {
+  SQLUINTEGER isDead = 2;
+  SQLGetConnectAttr(application.connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
+  return isDead;
+}
+
+// One server hangs up on clients that say nothing for two seconds, the other one goes away.
+TEST(Server, AnIdleConnectionLivesAndADeadOneSaysSo) {
   const DrillServer server({"--patience", "2"});
-  Application idle(Reach(server.port, "AdvancedProperties={HeartBeatFreqSec=1}"));
+  auto mortal = std::make_unique<DrillServer>();
+  Application idle(Reach(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
+      orphan(Reach(mortal->port));
+  EXPECT_EQ(IsDead(orphan), SQL_CD_FALSE);
+  mortal.reset();
   std::this_thread::sleep_for(5s);
+  EXPECT_EQ(IsDead(orphan), SQL_CD_TRUE);
+  EXPECT_EQ(IsDead(idle), SQL_CD_FALSE);
   EXPECT_EQ(idle.Ask("SELECT 42"), "42");
 }
 
