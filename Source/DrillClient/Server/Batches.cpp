@@ -41,27 +41,32 @@ bool IsOldDecimal(MinorType type) {
          type == MinorType::DECIMAL28DENSE || type == MinorType::DECIMAL38DENSE;
 }
 
-// The bytes that the server takes for a value: 0 where they differ, none for types that can't be read.
-std::optional<std::size_t> GetWidthAtServer(MinorType type) {
+// How the server writes values.
+struct Layout {
+  std::size_t width;         // bytes of one; 0 where they differ
+  bool isRewritten = false;  // because DrillClient.h wants them in another way
+};
+
+// None for types that can't be read.
+std::optional<Layout> FindLayout(MinorType type) {
   switch (type) {
     case MinorType::VARCHAR:
-    case MinorType::VAR16CHAR:
     case MinorType::VARBINARY:
+      return Layout{0};
+    case MinorType::VAR16CHAR:
     case MinorType::VARDECIMAL:
-      return 0;
+      return Layout{0, true};
     case MinorType::INTERVALYEAR:
-      return 4;
+      return Layout{4, true};
     case MinorType::INTERVALDAY:
-      return 12;
+      return Layout{12, true};
     case MinorType::INTERVAL:
-      return 16;
+      return Layout{16, true};
     case MinorType::TIMETZ:
     case MinorType::TIMESTAMPTZ:
       return std::nullopt;
-    default: {
-      const std::size_t width = GetValueWidth(type);
-      return width == 0 ? std::nullopt : std::optional(width);
-    }
+    default:
+      return GetValueWidth(type) == 0 ? std::nullopt : std::optional(Layout{GetValueWidth(type)});
   }
 }
 
@@ -132,8 +137,8 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
     throw DrillClientError{QRY_FAILURE, "The column \"" + field.metadata.name +
                                             "\" is a DECIMAL of an old kind, which can't be read. "
                                             "CAST(... AS VARCHAR) reads it as text."};
-  const std::optional<std::size_t> width = GetWidthAtServer(type);
-  if (!width || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);
+  const std::optional<Layout> layout = FindLayout(type);
+  if (!layout || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);
 
   const std::uint8_t* nulls = nullptr;
   FieldDefinition values = field;
@@ -146,17 +151,15 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   }
 
   ValueVector::Arrays arrays{bytes.data(), nullptr, nulls};
-  if (*width == 0) {
+  if (layout->width == 0) {
     arrays = readVariable(values, bytes);
     arrays.nulls = nulls;
   } else if (type == MinorType::BIT) {
     arrays.data = readBits(bytes);
-  } else if (bytes.size() / *width < m_rows) {
+  } else if (bytes.size() / layout->width < m_rows) {
     throw DamagedMessage();
   }
-  const bool isAsWanted =
-      *width == GetValueWidth(type) && type != MinorType::VAR16CHAR && type != MinorType::VARDECIMAL;
-  return isAsWanted ? ValueVector(type, m_rows, arrays, m_memory) : rewrite(field.metadata, arrays);
+  return layout->isRewritten ? rewrite(field.metadata, arrays) : ValueVector(type, m_rows, arrays, m_memory);
 }
 
 ValueVector BatchParser::makeNulls(MinorType type) {

@@ -39,7 +39,7 @@ Channel::Channel(std::unique_ptr<Transport> transport, std::string serverName, s
 }
 
 Channel::~Channel() {
-  close("[30001] The connection was closed.");
+  close();
   m_reader.join();
   ::close(m_wake);
 }

@@ -27,8 +27,7 @@ class Channel {
 
   bool isOpen() const;
   /// Ends the conversation, and all requests with this text.
-  void close(const std::string& reason);
-
+  void close(const std::string& reason = "[30001] The connection was closed.");
   /// Closes it because what came can't be read.
   DrillClientError fail(const std::exception& error);
 

@@ -42,9 +42,9 @@ std::string EncodeFilters(std::initializer_list<std::string> patterns) {
   return bytes;
 }
 
-// ---- What is answered ----
-
 }  // namespace
+
+// ---- What is answered ----
 
 namespace meta {
 
@@ -146,8 +146,6 @@ Server::Server(const Address& address, const ServerOptions& options) {
                                         options.configuration.heartbeat);
 }
 
-void Server::close() { m_channel->close("[30001] The connection was closed."); }
-
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
   std::string request;
   protozero::pbf_writer(request).add_string(1, sql);
@@ -172,6 +170,7 @@ std::vector<meta::SchemaMetadata> Server::listSchemas(const NamePatterns& names,
 
 std::vector<meta::TableMetadata> Server::listTables(const NamePatterns& names, const TableTypes& types,
                                                     const StopSignal& stop) {
+  if (types && types->empty()) return {};  // a server would list all
   std::string request = EncodeFilters({names.catalog, names.schema, names.table});
   protozero::pbf_writer writer(request);
   for (const std::string& type : types.value_or(std::vector<std::string>())) writer.add_string(4, type);

@@ -15,7 +15,7 @@ class Server : public Backend {
   /// Connects and logs in. Throws a ConnectionFailure.
   Server(const Address& address, const ServerOptions& options);
 
-  void close() override;
+  void close() override { m_channel->close(); }
   bool isConnected() const override { return m_channel->isOpen(); }
   const ServerInfo& getServerInfo() const override { return m_info; }
   bool isConvertSupported(MinorType from, MinorType to) const override {

@@ -26,6 +26,8 @@ void SetDefaults(ServerInfo& info) {
   info.identifierQuote = "`";
   info.identifierCase = IdentifierCase::Mixed;
   info.quotedIdentifierCase = IdentifierCase::Sensitive;
+  info.maxSchemaNameLength = 256;
+  info.maxStatements = 1;
   info.nullCollation = NullCollation::High;
   info.numericFunctions = {"ABS", "ACOS", "ASIN", "ATAN", "COS",     "EXP",   "LOG",     "MOD",  "SIGN",
                            "SIN", "SQRT", "TAN",  "PI",   "DEGREES", "POWER", "RADIANS", "ROUND"};
@@ -43,26 +45,21 @@ void SetDefaults(ServerInfo& info) {
   info.unions = 2 * 3;
 }
 
-Conversions GetDefaultConversions() {
-  static constexpr MinorType kPlain[] = {VARCHAR, FIXEDCHAR, BIGINT, INT, FLOAT8, FLOAT4, VARBINARY};
-  static constexpr Conversion kOthers[] = {
-      {DATE, DATE},      {DATE, TIMESTAMP}, {TIME, TIME},
-      {TIMESTAMP, DATE}, {TIMESTAMP, TIME}, {TIMESTAMP, TIMESTAMP},
-  };
-  Conversions conversions;
-  for (const MinorType from : kPlain) {
-    for (const MinorType to : kPlain) conversions.emplace(from, to);
-    conversions.emplace(from, VARDECIMAL);
-  }
-  for (const auto& [from, to] : kOthers) conversions.emplace(from, to);
-  for (const MinorType from : {DATE, TIME, TIMESTAMP}) {
-    for (const MinorType to : {VARCHAR, FIXEDCHAR, VARBINARY}) conversions.emplace(from, to);
-  }
-  // A binary number is no bytes, and nothing is cast to what it is.
-  for (const MinorType from : {FLOAT8, FLOAT4, VARBINARY}) conversions.erase({from, VARBINARY});
-  for (const MinorType from : {FIXEDCHAR, VARBINARY}) conversions.erase({from, FIXEDCHAR});
-  return conversions;
-}
+const struct {
+  MinorType from;
+  std::initializer_list<MinorType> to;
+} kDefaultConversions[] = {
+    {INT, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, FIXEDCHAR, VARBINARY}},
+    {BIGINT, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, FIXEDCHAR, VARBINARY}},
+    {FLOAT4, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, FIXEDCHAR}},
+    {FLOAT8, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, FIXEDCHAR}},
+    {VARCHAR, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, FIXEDCHAR, VARBINARY}},
+    {FIXEDCHAR, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR, VARBINARY}},
+    {VARBINARY, {INT, BIGINT, FLOAT4, FLOAT8, VARDECIMAL, VARCHAR}},
+    {DATE, {DATE, TIMESTAMP, VARCHAR, FIXEDCHAR, VARBINARY}},
+    {TIME, {TIME, VARCHAR, FIXEDCHAR, VARBINARY}},
+    {TIMESTAMP, {DATE, TIME, TIMESTAMP, VARCHAR, FIXEDCHAR, VARBINARY}},
+};
 
 std::uint32_t ToFlags(const std::vector<std::int32_t>& numbers) {
   std::uint32_t flags = 0;
@@ -81,11 +78,15 @@ void SetFromOne(std::int32_t number, T& target) {
 }  // namespace
 
 Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
+  Conversions supported;
   std::string_view meta;
   if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, meta});
   if (meta.empty()) {
     SetDefaults(info);
-    return GetDefaultConversions();
+    for (const auto& [from, targets] : kDefaultConversions) {
+      for (const MinorType to : targets) supported.emplace(from, to);
+    }
+    return supported;
   }
 
   std::int32_t groupBy = 0, identifierCase = 0, quotedIdentifierCase = 0, nullCollation = 0;
@@ -120,8 +121,6 @@ Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
   info.outerJoins = ToFlags(outerJoins);
   info.subqueries = ToFlags(subqueries);
   info.unions = ToFlags(unions);
-
-  Conversions supported;
   for (const auto& [from, to] : conversions) supported.emplace(from, to);
   return supported;
 }

@@ -111,12 +111,13 @@ class TlsLayer : public Layer {
     std::array<char, 16 << 10> part;
     std::size_t size = 0;
     while (SSL_read_ex(m_tls.get(), part.data(), part.size(), &size) == 1) plain.append(part.data(), size);
-    if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("what came was no TLS");
+    if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("its encryption is broken");
     return plain;
   }
 
  private:
   [[noreturn]] void fail() const;
+  [[noreturn]] void refuseCertificate() const;
 
   const std::unique_ptr<SSL, Free> m_tls;
   BIO* const m_received;
@@ -124,11 +125,25 @@ class TlsLayer : public Layer {
 };
 
 void TlsLayer::fail() const {
+  const unsigned long error = ERR_peek_error();
+  switch (ERR_GET_REASON(error)) {
+    case SSL_R_CERTIFICATE_VERIFY_FAILED:
+      refuseCertificate();
+    case SSL_R_UNSUPPORTED_PROTOCOL:
+    case SSL_R_TLSV1_ALERT_PROTOCOL_VERSION:
+      Fail("[30026] The server speaks no version of TLS that this connection may use.");
+    case SSL_R_WRONG_VERSION_NUMBER:
+      Fail("The server doesn't speak TLS: connect without it (SSL=0), or to another port.");
+    default: {
+      const char* const text = ERR_reason_error_string(error);
+      Fail(std::string("TLS failed: ") + (text == nullptr ? "no reason is given" : text) + ".");
+    }
+  }
+}
+
+void TlsLayer::refuseCertificate() const {
   const long verdict = SSL_get_verify_result(m_tls.get());
-  const int reason = ERR_GET_REASON(ERR_peek_error());
   switch (verdict) {
-    case X509_V_OK:
-      break;
     case X509_V_ERR_HOSTNAME_MISMATCH:
     case X509_V_ERR_IP_ADDRESS_MISMATCH:
       Fail("[30027] The server's certificate is for another host.");
@@ -141,17 +156,6 @@ void TlsLayer::fail() const {
     default:
       Fail(std::string("The server's certificate isn't valid: ") + X509_verify_cert_error_string(verdict) +
            ".");
-  }
-  switch (reason) {
-    case SSL_R_UNSUPPORTED_PROTOCOL:
-    case SSL_R_TLSV1_ALERT_PROTOCOL_VERSION:
-      Fail("[30026] The server speaks no version of TLS that this connection may use.");
-    case SSL_R_WRONG_VERSION_NUMBER:
-      Fail("The server doesn't speak TLS: connect without it (SSL=0), or to another port.");
-    default: {
-      const char* const text = ERR_reason_error_string(ERR_peek_error());
-      Fail(std::string("TLS failed: ") + (text == nullptr ? "no reason is given" : text) + ".");
-    }
   }
 }
 
@@ -178,7 +182,7 @@ std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const T
   } catch (const ConnectionLost& lost) {
     if (!hasAnswered)
       Fail(
-          "The server hung up when TLS began, as one does without TLS or with other versions of it: connect "
+          "The server hung up when TLS began, as it does without TLS or with other versions of it: connect "
           "without it (SSL=0), or to another port.");
     Fail(std::string("[30007] The connection was lost while TLS began: ") + lost.what() + ".");
   }
