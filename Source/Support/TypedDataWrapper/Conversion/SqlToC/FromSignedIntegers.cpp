@@ -4,12 +4,8 @@ namespace Kovra::Support {
 
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_BIT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_STINYINT>();
-template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_UTINYINT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_SSMALLINT>();
-template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_USMALLINT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_SINTEGER>();
-template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_UINTEGER>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_SBIGINT>();
-template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_UBIGINT>();
 
 }  // namespace Kovra::Support
