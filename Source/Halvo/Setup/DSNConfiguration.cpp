@@ -22,13 +22,21 @@ constexpr char kDefaultAdvancedProperties[] =
     "CastAnyToVarchar=true;HandshakeTimeout=5;QueryTimeout=180;TimestampTZDisplayTimezone=local;"
     "NumberOfPrefetchBuffers=5;ConvertToCast=false;";
 
-constexpr const char16_t* kDriverWideKeys[] = {u"LogLevel", u"LogNamespace", u"LogPath", u"DisableAsync"};
-
 bool IsOneOf(const kovra_wstring& key, std::initializer_list<const char16_t*> names) {
   return std::ranges::any_of(names, [&](const char16_t* name) { return key.IsEqual(name, false); });
 }
 bool IsDriverWide(const kovra_wstring& key) {
-  return std::ranges::any_of(kDriverWideKeys, [&](const char16_t* name) { return key.IsEqual(name, false); });
+  return IsOneOf(key, {u"LogLevel", u"LogNamespace", u"LogPath", u"DisableAsync"});
+}
+
+// As they are stored now, in the form that the windows give them.
+Support::SettingMap ReadDriverWideSettings() {
+  Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
+  const auto level = DSI::DSILog::ParseLogLevel(stored[u"LogLevel"].GetStringValue());
+  return {{u"LogLevel", std::to_string(static_cast<int>(level))},
+          {u"LogNamespace", stored[u"LogNamespace"]},
+          {u"LogPath", stored[u"LogPath"]},
+          {u"DisableAsync", stored[u"DisableAsync"] == Variant(u"1")}};
 }
 
 void CheckName(const kovra_wstring& name) {
@@ -48,25 +56,19 @@ void DSNConfiguration::LoadDefaults() {
   m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "LoadDefaults");
   Set(u"Driver", m_driverName.GetAsUtf8());
   Set(u"ConnectionType", orElse(HVUtils::GetDefaultConnectionType(), "Direct"));
-  Set(u"Host", std::string("localhost"));
-  Set(u"Port", std::string("31010"));
+  Set(u"Host", "localhost");
+  Set(u"Port", "31010");
   Set(u"AuthenticationType", orElse(HVUtils::GetDefaultAuthType(), "No Authentication"));
   Set(u"Catalog", HVUtils::GetDefaultCatalog());
-  Set(u"Schema", std::string());
+  Set(u"Schema", "");
   Set(u"ZKClusterID", HVUtils::GetZKClusterId());
   Set(u"KrbServiceName", HVUtils::GetDefaultKrbServiceName());
-  Set(u"KrbServiceHost", std::string());
-  Set(u"UseOnlySSPI", false);
-  Set(u"krbSpnConfigurationsRequired", HVUtils::IsKrbSpnConfigurationRequired());
-  Set(u"AdvancedProperties", std::string(kDefaultAdvancedProperties));
+  Set(u"KrbServiceHost", "");
+  SetFlag(u"UseOnlySSPI", false);
+  SetFlag(u"krbSpnConfigurationsRequired", HVUtils::IsKrbSpnConfigurationRequired());
+  Set(u"AdvancedProperties", kDefaultAdvancedProperties);
 
-  const Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
-  for (const char16_t* key : kDriverWideKeys) {
-    const auto found = stored.find(key);
-    Set(key, found != stored.end() ? found->second.GetStringValue() : std::string());
-  }
-  Set(u"LogLevel", std::to_string(static_cast<int>(DSI::DSILog::ParseLogLevel(Get(u"LogLevel")))));
-  Set(u"DisableAsync", Get(u"DisableAsync") == "1");
+  for (const auto& [key, value] : ReadDriverWideSettings()) m_settings.insert_or_assign(key, value);
 }
 
 void DSNConfiguration::Load(const kovra_wstring& attributes) {
@@ -104,7 +106,7 @@ void DSNConfiguration::ResolveServer() {
   const std::string server = Get(u"Server");
   if (server.empty()) return;
   Set(Preview().connectionType == ConnectionType::ZooKeeper ? u"ZKQuorum" : u"Host", server);
-  Set(u"Server", std::string());
+  Set(u"Server", "");
 }
 
 kovra_wstring DSNConfiguration::Find(const kovra_wstring& key) const {
@@ -186,15 +188,9 @@ void DSNConfiguration::Save() const {
 }
 
 void DSNConfiguration::SaveDriverWideSettings() const {
-  const Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
   Support::SettingMap changed;
-  for (const char16_t* key : kDriverWideKeys) {
-    const auto found = stored.find(key);
-    std::string old = found != stored.end() ? found->second.GetStringValue() : std::string();
-    if (key == std::u16string_view(u"LogLevel"))
-      old = std::to_string(static_cast<int>(DSI::DSILog::ParseLogLevel(old)));
-    if (key == std::u16string_view(u"DisableAsync")) old = old == "1" ? "1" : "0";
-    if (Get(key) != old) changed.emplace(key, Find(key));
+  for (const auto& [key, value] : ReadDriverWideSettings()) {
+    if (Find(key).GetView() != value.GetWStringValue().GetView()) changed.emplace(key, Find(key));
   }
   if (!changed.empty() && !Support::KovraSettingReader::StoreSettings(changed))
     throw HVSetupException(Code::SettingsNotWritten);

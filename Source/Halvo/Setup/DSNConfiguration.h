@@ -29,7 +29,7 @@ class DSNConfiguration {
   // Texts are UTF-8; of a setting that is missing it is empty.
   std::string Get(const char16_t* key) const { return Find(key).GetAsUtf8(); }
   void Set(const char16_t* key, const std::string& value);
-  void Set(const char16_t* key, bool value) { Set(key, std::string(value ? "1" : "0")); }
+  void SetFlag(const char16_t* key, bool value) { Set(key, value ? "1" : "0"); }
   // As a connection would understand them.
   HVConnectionSettings Preview() const { return PreviewConnectionSettings(m_settings); }
   // A password that is typed is used, but never stored. Without one, that of the data source stays.

@@ -253,12 +253,12 @@ DSNConfiguration HVMainDialog::ReadFields(const IWindow& window) const {
     if (field.connectionType == ConnectionType::Unknown || field.connectionType == type)
       configuration.Set(field.key, GetItemText(window, field.control));
   }
-  configuration.Set(u"ConnectionType", std::string(type == ConnectionType::Direct ? "Direct" : "ZooKeeper"));
+  configuration.Set(u"ConnectionType", type == ConnectionType::Direct ? "Direct" : "ZooKeeper");
   configuration.Set(u"AuthenticationType", window.GetText(kAuthenticationType));
   configuration.SetPassword(window.GetText(kPassword));
-  configuration.Set(u"krbSpnConfigurationsRequired", window.IsChecked(kSpnRequired));
-  configuration.Set(u"UseOnlySSPI", window.IsChecked(kUseOnlySspi));
-  configuration.Set(u"DisableAsync", window.IsChecked(kDisableAsync));
+  configuration.SetFlag(u"krbSpnConfigurationsRequired", window.IsChecked(kSpnRequired));
+  configuration.SetFlag(u"UseOnlySSPI", window.IsChecked(kUseOnlySspi));
+  configuration.SetFlag(u"DisableAsync", window.IsChecked(kDisableAsync));
   return configuration;
 }
 

@@ -81,11 +81,11 @@ class Dialog : public IWindowHandler {
         u"TrustedCerts", Support::Utf8ToWString(GetItemText(window, kTrustedCertificate)));
     if (!fault.empty())
       return HVDialogUtils::ShowErrorMessage(m_desktop, "The field \"Trusted Certificate\" " + fault);
-    for (const Flag& flag : kFlags) m_configuration.Set(flag.key, window.IsChecked(flag.control));
+    for (const Flag& flag : kFlags) m_configuration.SetFlag(flag.key, window.IsChecked(flag.control));
     if (!window.IsChecked(kUseSystemTrustStore))
       m_configuration.Set(u"TrustedCerts", GetItemText(window, kTrustedCertificate));
     const bool isExact = window.IsChecked(kExactTls);
-    m_configuration.Set(u"UseExactTLSProtocolVersion", isExact);
+    m_configuration.SetFlag(u"UseExactTLSProtocolVersion", isExact);
     const std::string version = GetItemText(window, isExact ? kExactTlsVersion : kMinimumTlsVersion);
     if (isExact) m_configuration.Set(u"TLSProtocol", version);
     if (!isExact && !version.empty()) m_configuration.Set(u"Min_TLS", version);
