@@ -3,9 +3,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "DSI/ICollation.h"
+#include "Support/AttributeData.h"
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
@@ -28,6 +30,8 @@ struct DSIColumnMetadata {
   bool isAutoUnique = false;
   bool isCaseSensitive = false;
   bool isUnnamed = true;  // SQL_DESC_NAME is then empty
+  // Descriptor fields of the data source's own, by the numbers that applications use.
+  std::map<std::int16_t, Support::AttributeData> customFields;
   std::reference_wrapper<const ICollation> collation = GetBinaryCollation();
 };
 
@@ -41,8 +45,8 @@ class DSIColumn {
   const DSIColumnMetadata& GetColumnMetadata() const { return m_metadata; }
   // As SQLDescribeCol gives it: characters, digits or bytes, as the type has it.
   std::size_t GetColumnSize() const;
-  // Hashes the column's values as their SqlData holds them; equal values give equal hashes. Null for types that
-  // only the data source knows.
+  // Hashes the column's values as their SqlData holds them; equal values give equal hashes. Null for types
+  // that only the data source knows.
   std::unique_ptr<IHasher> CreateValueHasher(std::uint32_t seed) const;
 
  private:

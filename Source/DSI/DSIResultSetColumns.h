@@ -16,6 +16,11 @@ class DSIResultSetColumns {
   std::uint16_t GetColumnCount() const { return static_cast<std::uint16_t>(m_columns.size()); }
   // Throws a DSIException for a column that isn't there.
   const DSIColumn& GetColumn(std::uint16_t index) const;
+  // The first of that name, in that case.
+  const DSIColumn& GetColumn(const Support::kovra_wstring& name) const {
+    return GetColumn(GetColumnIndex(name));
+  }
+  std::uint16_t GetColumnIndex(const Support::kovra_wstring& name) const;
 
  private:
   std::vector<DSIColumn> m_columns;

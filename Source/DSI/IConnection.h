@@ -33,7 +33,7 @@ class ITransactionStateListener {
 // The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
 // only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName
 // and ToNativeSQL may come from other threads, but not while it connects or disconnects.
-class IConnection : public IWarningSource, public IPropertySource {
+class IConnection : public IWarningSource, public IAttributeSource {
  public:
   // Connecting. The ODBC layer first exchanges settings until nothing required is missing:
   // UpdateConnectionSettings names the settings that `settings` lacks (an entry for a key that is there with
@@ -44,7 +44,11 @@ class IConnection : public IWarningSource, public IPropertySource {
   // no dialogs it throws IM008.
   virtual bool PromptDialog(const DSIConnSettingResponseMap& response, DSIConnSettingRequestMap& settings,
                             void* parentWindow, bool onlyRequired) = 0;
+  // Before each attempt to connect: whether PromptDialog may be called, and over which window.
+  virtual void SetPromptInformation(bool /*isPromptAllowed*/, void* /*parentWindow*/) {}
   virtual void Connect(const DSIConnSettingRequestMap& settings) = 0;
+  // The setting, if there is one, that says with which SQL_ATTR_QUERY_TIMEOUT statements begin.
+  virtual Support::kovra_wstring GetQueryTimeoutKey() const { return u""; }
   virtual void Disconnect() = 0;
   // Back to the state right after connecting (SQL_ATTR_RESET_CONNECTION).
   virtual void Reset() = 0;
@@ -74,13 +78,6 @@ class IConnection : public IWarningSource, public IPropertySource {
   virtual Support::ILogger& GetDriverLog() = 0;
   virtual Support::kovra_wstring GetDataSourceName() const = 0;  // the DSN, empty without one
   virtual std::string GetLocale() const = 0;                     // of the messages
-
-  // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
-  virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
-  virtual std::optional<Support::AttributeData> GetClosestSupportedValue(
-      std::int32_t /*id*/, const Support::AttributeData& /*value*/) const {
-    return std::nullopt;
-  }
 };
 
 }  // namespace Kovra::DSI

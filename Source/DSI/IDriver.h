@@ -12,6 +12,7 @@
 namespace Kovra::DSI {
 
 class IEnvironment;
+class ServerSemantics;
 
 // The outermost object of a data source. One exists from the first environment handle to the last; see
 // SharedSingletonManager. Calls come from any thread.
@@ -19,6 +20,7 @@ class IDriver : public IPropertySource {
  public:
   virtual std::unique_ptr<IEnvironment> CreateEnvironment() = 0;
   virtual std::unique_ptr<ODBCSemantics> CreateODBCSemantics() { return std::make_unique<ODBCSemantics>(); }
+  virtual std::unique_ptr<ServerSemantics> CreateServerSemantics() const;
 
   // Asked once. Null: nothing is told.
   virtual Support::EventHandler GetEventHandler() { return nullptr; }

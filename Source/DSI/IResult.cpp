@@ -15,4 +15,10 @@ std::uint64_t IResult::BulkFetch(std::uint64_t, std::span<IBulkColumn* const>) {
   KOVRA_THROW(DSIException(u"FuncNotSupported"));
 }
 
+void IResult::SetCursorType(std::int32_t type) {
+  if (type != 0) KOVRA_THROW(DSIException(u"CursorTypeNotSupported", {std::to_string(type)}));
+}
+
+void IResult::MarkCell(std::uint16_t) { KOVRA_THROW(DSIException(u"CellmarkingNotSupported")); }
+
 }  // namespace Kovra::DSI

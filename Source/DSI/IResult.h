@@ -46,6 +46,10 @@ class IResult {
   // Tells which columns will be read; may save the others' transport. When the application binds another
   // column meanwhile, this comes between Move and RetrieveData.
   virtual void SetDataNeeded(std::uint16_t /*column*/, bool /*needed*/) {}
+  // For a data source with other cursors than forward-only ones, which refuse both: ODBC's SQL_CURSOR_...,
+  // before the first Move, and a cell of the current row that the application wants to come back to.
+  virtual void SetCursorType(std::int32_t type);
+  virtual void MarkCell(std::uint16_t column);
   virtual void CloseCursor() = 0;
 
   // A result that holds its rows as columns may convert many at once. Asked before a fetch of several rows,

@@ -32,6 +32,11 @@ class ODBCSemantics {
                                  Support::Variant& /*value*/, const DSIConnSettingRequestMap& /*settings*/) {}
   // What stands for a catalog that a catalog function is called without.
   virtual Support::kovra_wstring GetCurrentCatalog(IStatement& statement, CatalogFunction function);
+  // Whether SQL_ATTR_ENABLE_AUTO_IPD is on in new statements, where the data source can describe parameters.
+  virtual bool BeginsWithAutoIpd(IConnection&) { return true; }
+  // Before SQLGetData reads a column.
+  virtual void OnGetData(IStatement&, std::uint16_t /*column*/, std::int16_t /*cType*/,
+                         std::int64_t /*capacity*/) {}
   // The most rows that a cursor hands out; 0 is no limit.
   virtual std::uint64_t GetRowLimit(IStatement&) { return 0; }
   virtual void OnRowLimitReached(IStatement&) {}

@@ -31,12 +31,24 @@ class TestResultSet : public DSISimpleResultSet {
   std::shared_ptr<const DSIResultSetColumns> m_columns;
 };
 
-TEST(Results, ColumnsAreFoundByPosition) {
+TEST(Results, ColumnsAreFoundByPositionAndName) {
   const TestResultSet result({u"a", u"b", u"c"});
   const DSIResultSetColumns& columns = *result.GetSelectColumns();
   EXPECT_EQ(columns.GetColumnCount(), 3);
   EXPECT_EQ(columns.GetColumn(2).GetColumnSize(), 1024u);
   EXPECT_THROW(columns.GetColumn(3), DSIException);
+  EXPECT_EQ(columns.GetColumnIndex(u"b"), 1);
+  EXPECT_EQ(&columns.GetColumn(u"c"), &columns.GetColumn(2));
+  EXPECT_THROW(columns.GetColumnIndex(u"B"), DSIException);
+}
+
+// A data source may have other cursors, and mark cells.
+TEST(Results, AreReadForwardOnlyUnlessTheyCanMore) {
+  TestResultSet rows({u"a"});
+  rows.SetCursorType(0);
+  EXPECT_THROW(rows.SetCursorType(1), DSIException);
+  EXPECT_THROW(rows.MarkCell(0), DSIException);
+  EXPECT_THROW(DSIRowCountResult(5).SetCursorType(0), DSIException);
 }
 
 TEST(Results, OfOneExecutionAreWalkedInOrder) {

@@ -74,11 +74,14 @@ class TestDriver : public DSIDriver {
   std::unique_ptr<IEnvironment> CreateEnvironment() override {
     return std::make_unique<TestEnvironment>(*this);
   }
+  std::unique_ptr<ODBCSemantics> CreateODBCSemantics() override { return s_createSemantics(); }
   Support::EventHandler GetEventHandler() override { return s_eventHandler; }
 
   inline static std::atomic<int> s_count = 0;  // drivers alive
   inline static bool s_failsToStart = false;
   inline static Support::EventHandler s_eventHandler = nullptr;  // of drivers to come
+  inline static std::function<std::unique_ptr<ODBCSemantics>()> s_createSemantics =
+      std::make_unique<ODBCSemantics>;
   // The settings file of drivers to come.
   inline static std::string s_iniFileName = "none.ini";
 };

@@ -112,6 +112,7 @@ TEST(TextIn, ReadsWhatODBCAllows) {
     return TextIn(reinterpret_cast<const Char*>(text), length).Read(EncodingType::Latin1);
   };
   EXPECT_EQ(read("Z\xFCrich", SQL_NTS), u"Zürich");
+  EXPECT_EQ(read("SELECT 1", sizeof "SELECT 1"), u"SELECT 1");
   EXPECT_EQ(read("Z\xFCrich", 2), u"Zü");
   EXPECT_EQ(read(u"Zürich", SQL_NTS), u"Zürich");
   EXPECT_EQ(read(u"Zürich", 2), u"Zü");

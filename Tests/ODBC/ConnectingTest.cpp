@@ -116,7 +116,7 @@ TEST_F(Connecting, LetsTheUserCompleteTheSettings) {
   EXPECT_EQ(DriverConnect(m_connection, "DSN=Sample", SQL_DRIVER_COMPLETE), SQL_SUCCESS);
 }
 
-TEST_F(Connecting, LogsNoSecrets) {
+TEST_F(Connecting, LogsWhatHappensWithoutSecrets) {
   Stop();
   Start("LogLevel=6\nLogPath=" + m_folder.GetPath("") + "\n");
   for (const char* text :
@@ -126,10 +126,16 @@ TEST_F(Connecting, LogsNoSecrets) {
   }
   SQLCHAR first[] = "DSN=Host only", second[] = "UID=scott;PWD={s;{e}}c}";
   SQLBrowseConnect(m_connection, first, SQL_NTS, nullptr, 0, nullptr);
+  SQLCHAR incomplete[] = "PWD={s;{e}}c}", wrong[] = "UID=scott;PWD={s;{e}}c};MODE=Slow";
+  SQLBrowseConnect(m_connection, incomplete, SQL_NTS, nullptr, 0, nullptr);
+  SQLBrowseConnect(m_connection, wrong, SQL_NTS, nullptr, 0, nullptr);
   EXPECT_EQ(SQLBrowseConnect(m_connection, second, SQL_NTS, nullptr, 0, nullptr), SQL_SUCCESS);
   const std::string log = m_folder.Read("driver.log");
   EXPECT_THAT(log, HasSubstr("\"Host\" = \"zürich\""));
   EXPECT_THAT(log, HasSubstr("\"PWD\" = \"***\""));
+  EXPECT_THAT(log, HasSubstr("Setting ODBC version to: 380"));
+  EXPECT_THAT(log, HasSubstr("Missing required setting \"UID\""));
+  EXPECT_THAT(log, HasSubstr("match for \"Slow\" in allowed values for optional setting: \"MODE\""));
   EXPECT_THAT(log, testing::Not(HasSubstr("{e}")));
   EXPECT_THAT(log, testing::Not(HasSubstr("scott")));
 }

@@ -105,7 +105,8 @@ class ConnectionFixture : public testing::Test {
     static const std::string dataSources =
         folder.Write("odbc.ini",
                      "[Sample]\nDriver = x\nHost = z\xC3\xBCrich\nUid = scott\nPwd = s;{e}c\n"
-                     "[Host only]\nHOST=h\n");
+                     "[Host only]\nHOST=h\n[ODBC]\nTrace=No\n");
+    folder.Write("odbcinst.ini", "[x]\nDescription=a driver\n");
     setenv("ODBCSYSINI", folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", dataSources.c_str(), 1);
     DSI::TestEnvironment::s_createConnection = [](DSI::IEnvironment& environment) {

@@ -183,6 +183,10 @@ TEST(Environment, WantsToKnowTheVersionFirst) {
   EXPECT_EQ(SQLGetEnvAttr(environment, 1065, &value, 0, nullptr), SQL_SUCCESS);
   EXPECT_EQ(value, 1u);  // UTF-16
   EXPECT_EQ(set(1065, 1), SQL_ERROR);
+  char16_t key[] = u"Schlüssel", text[20];
+  EXPECT_EQ(SQLSetEnvAttr(environment, 203, key, SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(SQLGetEnvAttr(environment, 203, text, sizeof text, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(text, std::u16string_view(key));
   EXPECT_EQ(SQLGetEnvAttr(environment, 4711, &value, 0, nullptr), SQL_NO_DATA);
   EXPECT_EQ(GetState(SQL_HANDLE_ENV, environment), "none");
   EXPECT_EQ(set(SQL_ATTR_OUTPUT_NTS, SQL_FALSE), SQL_ERROR);

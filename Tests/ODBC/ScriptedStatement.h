@@ -19,6 +19,9 @@
 
 namespace Kovra::ODBC {
 
+// Descriptor fields of the data source's own.
+inline constexpr SQLSMALLINT kColumnOrigin = 20001, kColumnNumber = 20002;
+
 // A data source whose SQL says what shall happen. "3 rows, 5 changed" gives two results: rows that hold 1 to
 // 3 in the column "n", and a row count. Other words:
 //   syntax   can't be prepared
@@ -103,6 +106,8 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       DSI::DSIColumnMetadata column;
       column.name = name;
       column.isUnnamed = false;
+      column.customFields = {{kColumnOrigin, AttributeData(kovra_wstring(u"script"))},
+                             {kColumnNumber, AttributeData(std::int32_t{columns->GetColumnCount()})}};
       columns->AddColumn({std::move(metadata), std::move(column)});
     };
     add(u"n", SQL_INTEGER);

@@ -21,6 +21,10 @@ class DSIConnection : public IConnection {
 
   bool PromptDialog(const DSIConnSettingResponseMap& response, DSIConnSettingRequestMap& settings,
                     void* parentWindow, bool onlyRequired) override;
+  void SetPromptInformation(bool isPromptAllowed, void* parentWindow) override {
+    m_isPromptAllowed = isPromptAllowed;
+    m_parentWindow = parentWindow;
+  }
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
   bool IsUserCredentialKey(const Support::kovra_wstring& key) const override;
   Support::kovra_wstring GetDataSourceName() const override { return m_dataSourceName; }
@@ -68,6 +72,10 @@ class DSIConnection : public IConnection {
   virtual bool IsValidCatalog(const Support::kovra_wstring& /*catalog*/) { return true; }
   ITransactionStateListener* GetTransactionStateListener() const { return m_transactionStateListener; }
 
+  // For the attempt to connect that runs.
+  bool IsPromptAllowed() const { return m_isPromptAllowed; }
+  void* GetParentWindow() const { return m_parentWindow; }
+
   // For Connect to begin with: keeps the DSN and the locale that the settings name.
   void RememberSettings(const DSIConnSettingRequestMap& settings);
 
@@ -79,6 +87,8 @@ class DSIConnection : public IConnection {
   Support::TypeFactoryProvider m_types;
   ITransactionStateListener* m_transactionStateListener = nullptr;
   Support::kovra_wstring m_dataSourceName = u"";
+  bool m_isPromptAllowed = false;
+  void* m_parentWindow = nullptr;
   std::string m_locale;
 };
 

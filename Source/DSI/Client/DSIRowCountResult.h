@@ -16,6 +16,7 @@ class DSIRowCountResult : public IResult {
   // There are no rows to work on: each of these throws.
   bool Move() override { ThrowNoRows(); }
   void RetrieveData(std::uint16_t, Support::SqlData&) override { ThrowNoRows(); }
+  void SetCursorType(std::int32_t) override { ThrowNoRows(); }
   void CloseCursor() override { ThrowNoRows(); }
 
  private:

@@ -11,21 +11,21 @@ namespace Kovra::DSI::ODBCIniReader {
 namespace {
 
 // The library's wide function destroys everything but ASCII. This one hands out the file's bytes: UTF-8.
-std::string Read(const std::string& section, const char* key) {
+std::string Read(const std::string& section, const char* key, const char* file) {
   std::string text(32768, '\0');
-  const int length = SQLGetPrivateProfileString(section.c_str(), key, "", text.data(),
-                                                static_cast<int>(text.size()), "odbc.ini");
+  const int length =
+      SQLGetPrivateProfileString(section.c_str(), key, "", text.data(), static_cast<int>(text.size()), file);
   text.resize(std::clamp(length, 0, static_cast<int>(text.size())));
   return text;
 }
 
 }  // namespace
 
-void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries) {
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries, const char* file) {
   const std::string name = section.GetAsUtf8();
-  const std::string keys = Read(name, nullptr);  // each with a zero byte behind it
+  const std::string keys = Read(name, nullptr, file);  // each with a zero byte behind it
   for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
-    entries.insert_or_assign(Support::Utf8ToWString(key), Support::Utf8ToWString(Read(name, key)));
+    entries.insert_or_assign(Support::Utf8ToWString(key), Support::Utf8ToWString(Read(name, key, file)));
 }
 
 }  // namespace Kovra::DSI::ODBCIniReader

@@ -16,7 +16,7 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
                        EncodingType ansiEncoding) {
   if (text && length < 0 && length != SQL_NTS) kErrors.invalidLength.Throw();
   return form == TextForm::Wide ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
-                                : kovra_wstring(text, length, ansiEncoding);
+                                : kovra_wstring(text, length, ansiEncoding).TruncateAtNul();
 }
 
 }  // namespace

@@ -10,16 +10,16 @@ using enum TextForm;
 
 #pragma GCC visibility push(default)
 
-// Environments
+// Environments. Their functions have one form only, whose texts are wide.
 
 SQLRETURN SQL_API SQLGetEnvAttr(SQLHENV environment, SQLINTEGER attribute, SQLPOINTER value,
                                 SQLINTEGER capacity, SQLINTEGER* length) {
   return Call<&Environment::SQLGetEnvAttr>(__func__, environment, attribute,
-                                           ValueOut(Ansi, value, capacity, length));
+                                           ValueOut(Wide, value, capacity, length));
 }
 SQLRETURN SQL_API SQLSetEnvAttr(SQLHENV environment, SQLINTEGER attribute, SQLPOINTER value,
                                 SQLINTEGER length) {
-  return Call<&Environment::SQLSetEnvAttr>(__func__, environment, attribute, ValueIn(Ansi, value, length));
+  return Call<&Environment::SQLSetEnvAttr>(__func__, environment, attribute, ValueIn(Wide, value, length));
 }
 
 // Connections

@@ -13,17 +13,11 @@ using enum TextForm;
 
 namespace {
 
-void LogEnvironment(const char* function, const char* what) noexcept {
-  if (const auto driver = Driver::GetInstance())
-    LogHandle(driver->GetDriverLog(), LogLevel::Info, function, what, SQL_HANDLE_ENV);
-}
-
 SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
   if (input) return RefuseHandle("SQLAllocHandle", SQL_HANDLE_ENV);
   if (!output) return SQL_ERROR;
   try {
     *output = Driver::CreateEnvironment();
-    LogEnvironment("SQLAllocHandle", "Allocating");
     return SQL_SUCCESS;
   } catch (...) {
     // No handle can hold a diagnostic yet, and driver managers only say that the driver failed.
@@ -118,7 +112,6 @@ SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE input, SQLHAN
 SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT handleType, SQLHANDLE handle) {
   switch (handleType) {
     case SQL_HANDLE_ENV:
-      LogEnvironment(__func__, "Freeing");
       return Driver::FreeEnvironment(handle);
     case SQL_HANDLE_DBC:
       return Free<Connection, &Connection::GetParentEnvironment>(handle);

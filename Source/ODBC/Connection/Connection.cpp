@@ -16,6 +16,15 @@ namespace Kovra::ODBC {
 
 using namespace ConnectionFunctions;
 
+namespace {
+
+// That of a cursor to which the application has given none.
+kovra_wstring MakeCursorName(const Statement& statement) {
+  return "SQL_CUR" + std::to_string(reinterpret_cast<std::uintptr_t>(statement.GetHandle()));
+}
+
+}  // namespace
+
 Connection::Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection)
     : HandleObject(kHandleType, environment->GetDriver(), connection->GetDriverLog()),
       m_environment(std::move(environment)),
@@ -99,6 +108,7 @@ SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& conn
       const SQLRETURN result = connect();
       if (SQL_SUCCEEDED(result)) {
         m_isConnected = true;
+        m_attributes.SetFirstQueryTimeout(m_connector.GetQueryTimeout());
         if (std::exchange(m_isAutoCommitOffDelayed, false) && IsTransactionSupported())
           m_attributes.SetAttribute(SQL_ATTR_AUTOCOMMIT, ValueIn(TextForm::Wide, nullptr, SQL_IS_UINTEGER));
       }
@@ -169,8 +179,10 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
     const std::lock_guard childrenLock(m_childrenLock);
     CheckConnected();
     if (handleType == SQL_HANDLE_STMT) {
-      m_statements.push_back(HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement()));
-      *output = m_statements.back()->GetHandle();
+      auto statement = HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement());
+      statement->GetDSIStatement().OnCursorNameChanged(MakeCursorName(*statement));
+      *output = statement->GetHandle();
+      m_statements.push_back(std::move(statement));
     } else {
       m_descriptors.push_back(
           HandleMap::Create<AppDescriptor>(std::move(self), AppDescriptor::Kind::Explicit));
@@ -208,7 +220,7 @@ kovra_wstring Connection::GetCursorName(const Statement& statement) const {
   const std::lock_guard lock(m_childrenLock);
   const auto entry = m_cursorNames.find(&statement);
   if (entry != m_cursorNames.end()) return entry->second;
-  return "SQL_CUR" + std::to_string(reinterpret_cast<std::uintptr_t>(statement.GetHandle()));
+  return MakeCursorName(statement);
 }
 
 void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {

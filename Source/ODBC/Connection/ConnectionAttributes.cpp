@@ -22,13 +22,18 @@ bool IsOn(const AttributeData& value) { return value.GetUIntNativeValue() == 1; 
 
 std::optional<AttributeData> ConnectionAttributes::GetODBCAttribute(SQLINTEGER attribute) const {
   const std::lock_guard lock(m_lock);
-  const auto entry = m_values.find(attribute);
-  return entry == m_values.end() ? std::nullopt : std::optional(entry->second);
+  if (const auto entry = m_values.find(attribute); entry != m_values.end()) return entry->second;
+  if (attribute == SQL_ATTR_QUERY_TIMEOUT && m_firstQueryTimeout > 0)
+    return AttributeData(m_firstQueryTimeout.load());
+  return std::nullopt;
 }
 
 AttributeData ConnectionAttributes::GetAttribute(SQLINTEGER attribute) const {
   if (auto stored = GetODBCAttribute(attribute)) return *std::move(stored);
   const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
+  if (!info) {
+    if (auto custom = m_connection.GetDSIConnection().GetCustomProperty(attribute)) return *std::move(custom);
+  }
   if (!info || info->access == AttributeInfo::Access::WriteOnly) ThrowUnknownAttribute(attribute);
   if (info->property != AttributeInfo::kStored)
     return m_connection.GetDSIConnection().GetProperty(info->property);
@@ -36,26 +41,36 @@ AttributeData ConnectionAttributes::GetAttribute(SQLINTEGER attribute) const {
 }
 
 void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
+  DSI::IConnection& connection = m_connection.GetDSIConnection();
   const AttributeInfo* info = FindAttribute(AttributeTables::kConnection, attribute);
   const StatementAttributeInfo* statementInfo = FindAttribute(AttributeTables::kStatement, attribute);
-  if (!info && !statementInfo) ThrowUnknownAttribute(attribute);
+  if (!info && !statementInfo) {
+    const auto custom = connection.GetCustomProperty(attribute);
+    if (!custom) ThrowUnknownAttribute(attribute);
+    const AttributeData data = value.GetData(custom->GetType());
+    connection.SetCustomProperty(attribute, data);
+    return connection.OnAttributeChanged(attribute, data);
+  }
   CheckSupport(attribute, value);
   if ((info ? info->access : statementInfo->access) == AttributeInfo::Access::ReadOnly)
     kErrors.readOnlyAttribute.Throw();
 
-  AttributeData data = value.GetData(info ? info->type : statementInfo->type);
-  if (info && info->property != AttributeInfo::kStored) return SetProperty(info->property, std::move(data));
-  if (attribute == SQL_ATTR_RESET_CONNECTION) return ResetConnection(data);
-  if (statementInfo) {
-    const std::uint64_t number = data.GetUIntNativeValue();
-    if (!statementInfo->IsSupportedValue(number)) {
-      if (attribute != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
-      return m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
-    }
-    if (statementInfo->IsInherited()) return SetForStatements(attribute, std::move(data));
+  const AttributeData data = value.GetData(info ? info->type : statementInfo->type);
+  if (statementInfo && !statementInfo->IsSupportedValue(data.GetUIntNativeValue())) {
+    if (attribute != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
+    return m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
   }
-  const std::lock_guard lock(m_lock);
-  m_values[attribute] = std::move(data);
+  if (info && info->property != AttributeInfo::kStored) {
+    SetProperty(info->property, data);
+  } else if (attribute == SQL_ATTR_RESET_CONNECTION) {
+    ResetConnection(data);
+  } else if (statementInfo && statementInfo->IsInherited()) {
+    SetForStatements(attribute, data);
+  } else {
+    const std::lock_guard lock(m_lock);
+    m_values[attribute] = data;
+  }
+  connection.OnAttributeChanged(attribute, data);
 }
 
 void ConnectionAttributes::CheckSupport(SQLINTEGER attribute, const ValueIn& value) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -23,6 +25,8 @@ class ConnectionAttributes {
 
   // What a new statement begins with, if the application set that attribute on the connection.
   std::optional<AttributeData> GetODBCAttribute(SQLINTEGER attribute) const;
+  // The same for SQL_ATTR_QUERY_TIMEOUT if the application didn't set it; 0 is none.
+  void SetFirstQueryTimeout(std::uint32_t seconds) { m_firstQueryTimeout = seconds; }
 
  private:
   void CheckSupport(SQLINTEGER attribute, const ValueIn& value) const;
@@ -32,6 +36,7 @@ class ConnectionAttributes {
 
   Connection& m_connection;
   mutable std::mutex m_lock;
+  std::atomic<std::uint64_t> m_firstQueryTimeout = 0;
   std::map<SQLINTEGER, AttributeData> m_values;  // that the application has set here; guarded by m_lock
 };
 

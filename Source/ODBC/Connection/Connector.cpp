@@ -21,6 +21,7 @@ SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstrin
                              const kovra_wstring& password) {
   DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
   semantics.OnConnect(m_connection, DSI::ConnectFunction::Connect);
+  m_connection.SetPromptInformation(false, nullptr);
   if (dataSource.IsEmpty()) kErrors.dataSourceNotFound.Throw();
   ConnectionSettings settings(m_connection, semantics, dataSource, user, password);
   if (ExchangesSettings()) settings.UpdateSettings();
@@ -31,9 +32,10 @@ SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstrin
 SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connectionString,
                                    const TextOut& output, SQLUSMALLINT completion) {
   DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
-  semantics.OnConnect(m_connection, DSI::ConnectFunction::DriverConnect);
-  ConnectionSettings settings(m_connection, semantics, connectionString);
   const bool mayPrompt = completion != SQL_DRIVER_NOPROMPT;
+  semantics.OnConnect(m_connection, DSI::ConnectFunction::DriverConnect);
+  m_connection.SetPromptInformation(mayPrompt, window);
+  ConnectionSettings settings(m_connection, semantics, connectionString);
   bool prompts = completion == SQL_DRIVER_PROMPT;
   if (!prompts && (mayPrompt || ExchangesSettings())) {
     settings.UpdateSettings();
@@ -54,6 +56,7 @@ SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connecti
 
 SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const TextOut& output) {
   const bool isFirst = !m_browseSettings;
+  m_connection.SetPromptInformation(false, nullptr);
   std::optional<ConnectionSettings> settings = m_browseSettings;  // a copy: what fails changes nothing
   if (isFirst) {
     DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
@@ -97,8 +100,14 @@ SQLRETURN Connector::AskForMore(const ConnectionSettings& settings, const TextOu
   return SQL_NEED_DATA;
 }
 
+void Connector::ReadQueryTimeout(const DSI::DSIConnSettingRequestMap& settings) {
+  const auto setting = settings.find(m_connection.GetQueryTimeoutKey());
+  m_queryTimeout = setting == settings.end() ? 0 : setting->second.GetUInt32Value();
+}
+
 SQLRETURN Connector::ConnectToDataSource(const ConnectionSettings& settings) {
   m_connection.Set(DSI::DSI_CONN_CONNECTION_STRING, settings.GetResultConnectionString());
+  ReadQueryTimeout(settings.GetSettings());
   m_connection.Connect(settings.GetSettings());
   if (!m_diagnostics.HasError()) return SQL_SUCCESS;
   m_connection.Disconnect();  // it connected, but had more to say than warnings

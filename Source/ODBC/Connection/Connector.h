@@ -24,17 +24,22 @@ class Connector {
   // SQL_NEED_DATA: `output` says which settings the next call shall bring.
   SQLRETURN BrowseConnect(const kovra_wstring& connectionString, const TextOut& output);
 
+  // What the settings of the connection say of SQL_ATTR_QUERY_TIMEOUT; 0 is nothing.
+  std::uint32_t GetQueryTimeout() const { return m_queryTimeout; }
+
   bool IsBrowsing() const { return m_browseSettings.has_value(); }
   void EndBrowsing() { m_browseSettings.reset(); }
 
  private:
   bool ExchangesSettings() const;
+  void ReadQueryTimeout(const DSI::DSIConnSettingRequestMap& settings);
   SQLRETURN ConnectToDataSource(const ConnectionSettings& settings);
   SQLRETURN AskForMore(const ConnectionSettings& settings, const TextOut& output);
 
   DSI::IConnection& m_connection;
   Driver& m_driver;
   DiagManager& m_diagnostics;
+  std::uint32_t m_queryTimeout = 0;
   std::optional<ConnectionSettings> m_browseSettings;  // between two calls of SQLBrowseConnect
 };
 

@@ -95,12 +95,16 @@ void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& val
   m_outputTexts.insert_or_assign(key, Variant(DSI::QuoteConnectionStringValue(value.GetWStringValue())));
 }
 
+std::string ConnectionSettings::GetLoggedValue(const kovra_wstring& key, const Variant& value) const {
+  return m_connection->IsSensitiveSettingKey(key) ? "***" : value.GetStringValue();
+}
+
 void ConnectionSettings::LogSettings(const char* origin, const DSIConnSettingRequestMap& settings) const {
   ILogger& log = m_connection->GetDriverLog();
   if (!log.IsWanted(LogLevel::Info)) return;
   for (const auto& [key, value] : settings) {
     const std::string name = key.GetAsUtf8();
-    const std::string text = m_connection->IsSensitiveSettingKey(key) ? "***" : value.GetStringValue();
+    const std::string text = GetLoggedValue(key, value);
     log.Log(LogLevel::Info, "Kovra::ODBC", "ConnectionSettings", "LoadSettings",
             "%s setting: \"%s\" = \"%s\"", origin, name.c_str(), text.c_str());
   }
@@ -117,16 +121,23 @@ void ConnectionSettings::UpdateSettings() {
 void ConnectionSettings::MergeMapContents(const DSIConnSettingResponseMap& response) {
   m_requiredSettings.clear();
   m_optionalSettings.clear();
+  const auto log = [&](const char* kind, const kovra_wstring& key) {
+    KOVRA_LOG(m_connection->GetDriverLog(), LogLevel::Info, "Kovra::ODBC", "ConnectionSettings",
+              "MergeMapContents", "%s setting: \"%s\"", kind, key.GetAsUtf8().c_str());
+  };
   for (const auto& [key, setting] : response) {
     switch (setting.kind) {
       case DSIConnSetting::Kind::Optional:
+        log("Optional", key);
         m_optionalSettings.emplace(key, setting);
         break;
       case DSIConnSetting::Kind::Required:
+        log("Required", key);
         m_requiredSettings.emplace(key, setting);
         break;
       case DSIConnSetting::Kind::Processed:
         if (setting.values.size() != 1) KOVRA_THROW(InvalidArgumentException(QK_ERR_INVALID_ARG));
+        log("Processed", key);
         SetSetting(key, setting.values.front());
         break;
     }
@@ -157,9 +168,15 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
   DSIConnSettingRequestMap values(m_settings.key_comp()), texts(m_settings.key_comp());
   DSI::ParseConnectionString(connectionString, values, texts);
   LogSettings("Additional", values);
-  const bool hasRequired = std::ranges::all_of(
-      m_requiredSettings, [&](const auto& required) { return values.contains(required.first); });
-  if (values.empty() || !hasRequired) return false;
+  const auto refuse = [&](const std::string& reason) {
+    KOVRA_LOG(m_connection->GetDriverLog(), LogLevel::Error, "Kovra::ODBC", "ConnectionSettings",
+              "AddAdditionalSettings", "%s", reason.c_str());
+    return false;
+  };
+  if (values.empty()) return refuse("Input map is empty.");
+  for (const auto& [key, setting] : m_requiredSettings) {
+    if (!values.contains(key)) return refuse("Missing required setting \"" + key.GetAsUtf8() + '"');
+  }
 
   for (const auto& [key, value] : values) {
     const bool isRequired = m_requiredSettings.contains(key);
@@ -168,7 +185,10 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
     if (setting == asked.end()) {
       (m_settings.contains(key) ? kErrors.settingAlreadyGiven : kErrors.settingNotAsked).Throw({key});
     }
-    if (!IsAccepted(setting->second, value)) return false;
+    if (!IsAccepted(setting->second, value)) {
+      return refuse("Could not find match for \"" + GetLoggedValue(key, value) + "\" in allowed values for " +
+                    (isRequired ? "required" : "optional") + " setting: \"" + key.GetAsUtf8() + '"');
+    }
   }
   for (const auto& [key, value] : values) m_settings.insert_or_assign(key, value);
   for (const auto& [key, text] : texts) m_outputTexts.insert_or_assign(key, text);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "DSI/DSIConnSetting.h"
 #include "DSI/IConnection.h"
 #include "DSI/ODBCSemantics.h"
@@ -46,6 +48,7 @@ class ConnectionSettings {
 
   void LoadDataSourceSettings(const kovra_wstring& dataSource);
   void SetSetting(const kovra_wstring& key, const Variant& value);
+  std::string GetLoggedValue(const kovra_wstring& key, const Variant& value) const;  // without secrets
   void LogSettings(const char* origin, const DSI::DSIConnSettingRequestMap& settings) const;
   void MergeMapContents(const DSI::DSIConnSettingResponseMap& response);
 

@@ -53,6 +53,7 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
     statement.GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Cursor", "Cursor",
                            "Treating the result set as a row count because no columns have been returned.");
   }
+  result.SetCursorType(SQL_CURSOR_FORWARD_ONLY);
   m_columns.resize(count);
   for (std::uint16_t i = 0; i < count; ++i) {
     m_columns[i].type = &m_resultColumns->GetColumn(i).GetMetadata();
@@ -372,6 +373,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
 
 SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                      SQLLEN* lengthOrIndicator, const AppDescriptor& ard) {
+  m_semantics.OnGetData(m_statement, number, cType, capacity);
   CheckForGetDataErrors(number);
   if (capacity < 0) ThrowAt(number, kErrors.invalidLength);
   const bool isBegun = number == m_readColumn;

@@ -55,13 +55,13 @@ SQLRETURN Descriptor::RunOnField(const Held& /*lock*/, const char* function, SQL
     const DescriptorField* const field = DescriptorFields::Find(id);
     LogSubject(function, "FieldIdentifier", field ? field->name : nullptr, id);
     if (record < 0) kErrors.noSuchColumn.Throw();
-    if (!field) ThrowUnknownField();
-    body(*field);
+    body(field ? *field : DescriptorFields::kCustom);
   });
 }
 
 void Descriptor::CheckWritable(const DescriptorField& field) const {
   if (Allows(field, Write)) return;
+  if (&field == &DescriptorFields::kCustom) ThrowUnknownField();
   if (m_access == &DescriptorField::implRow) kErrors.rowDescriptorReadOnly.Throw();
   if (!Allows(field, Read)) ThrowUnknownField();
   kErrors.readOnlyField.Throw();

@@ -94,6 +94,9 @@ inline constexpr DescriptorField kFields[] = {
 static_assert(std::size(kFields) == 49);
 static_assert(std::ranges::is_sorted(kFields, {}, &DescriptorField::id));
 
+// Stands for the fields that aren't in the table: the data source may have given its columns some.
+inline constexpr DescriptorField kCustom{0, nullptr, WString, kRecord, None, None, Read};
+
 // Null for a field that no descriptor has.
 constexpr const DescriptorField* Find(SQLSMALLINT id) {
   const auto* field = std::ranges::lower_bound(kFields, id, {}, &DescriptorField::id);

@@ -107,9 +107,10 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
       return AttributeData(static_cast<std::int32_t>(type.GetEncoding()));
     case kDescTypeNullable:
       return AttributeData(type.GetNullable());
-    default:
-      kErrors.noSuchField.Throw();
   }
+  if (const auto custom = facts.customFields.find(field); custom != facts.customFields.end())
+    return custom->second;
+  kErrors.noSuchField.Throw();
 }
 
 }  // namespace

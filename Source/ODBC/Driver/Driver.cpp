@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "DSI/DSIProperties.h"
+#include "ODBC/CInterface/EntryFrame.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Environment/Environment.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
@@ -59,6 +60,8 @@ std::shared_ptr<Driver> Driver::GetInstance() {
 SQLHANDLE Driver::CreateEnvironment() {
   const std::lock_guard lock(s_lifeLock);
   const std::shared_ptr<Driver> driver = *s_instance ? *s_instance : std::make_shared<Driver>();
+  const ProfileLogger logger("SQLAllocHandle", driver->m_log);
+  LogHandle(driver->m_log, LogLevel::Info, "SQLAllocHandle", "Allocating", SQL_HANDLE_ENV);
   const auto environment = HandleMap::Create<Environment>(driver, driver->m_driver.CreateEnvironment());
   driver->m_environments.push_back(environment);
   SetInstance(driver);
@@ -70,11 +73,16 @@ SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
   if (!*s_instance) return SQL_INVALID_HANDLE;
   auto& environments = (*s_instance)->m_environments;
   const auto entry = std::ranges::find(environments, handle, &Environment::GetHandle);
-  if (entry == environments.end()) return SQL_INVALID_HANDLE;
+  if (entry == environments.end()) return RefuseHandle("SQLFreeHandle", SQL_HANDLE_ENV);
 
   const std::shared_ptr<Environment> environment = std::move(*entry);
   environments.erase(entry);
-  environment->Close();
+  {
+    ILogger& log = (*s_instance)->m_log;
+    const ProfileLogger logger("SQLFreeHandle", log);
+    LogHandle(log, LogLevel::Info, "SQLFreeHandle", "Freeing", SQL_HANDLE_ENV);
+    environment->Close();
+  }
   if (environments.empty()) SetInstance(nullptr);
   return SQL_SUCCESS;
 }

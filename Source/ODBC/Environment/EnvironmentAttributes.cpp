@@ -48,7 +48,12 @@ void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& va
   if (!info || info->access == AttributeInfo::Access::ReadOnly) kErrors.noSuchEnvironmentAttribute.Throw();
 
   // Refuses versions that don't exist, before the data source hears of them.
-  if (attribute == SQL_ATTR_ODBC_VERSION) m_diagnostics.SetODBCVersion(value.GetNumber<SQLINTEGER>());
+  if (attribute == SQL_ATTR_ODBC_VERSION) {
+    const auto version = value.GetNumber<SQLINTEGER>();
+    KOVRA_LOG(m_environment.GetLog(), LogLevel::Info, "Kovra::ODBC", "EnvironmentAttributes", "SetAttribute",
+              "Setting ODBC version to: %d", version);
+    m_diagnostics.SetODBCVersion(version);
+  }
 
   AttributeData data = value.GetData(info->type);
   if (info->property != AttributeInfo::kStored) {

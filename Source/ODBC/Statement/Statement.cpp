@@ -440,7 +440,10 @@ SQLRETURN Statement::SQLGetCursorNameW(const TextOut& name) {
 }
 
 SQLRETURN Statement::SQLSetCursorNameW(const kovra_wstring& name) {
-  return RunInState(kSetCursorName, [&] { m_connection->SetCursorNameForStatement(name, *this); });
+  return RunInState(kSetCursorName, [&] {
+    m_connection->SetCursorNameForStatement(name, *this);
+    m_statement->OnCursorNameChanged(name);
+  });
 }
 
 void Statement::LogAttribute(const char* function, SQLINTEGER attribute) const {

@@ -34,10 +34,15 @@ StatementAttributes::StatementAttributes(Statement& statement) : m_statement(sta
       dsiStatement.SetProperty(info.field, value);
     }
   }
-  Store(GetInfo(SQL_ATTR_ENABLE_AUTO_IPD), IsAutoIpdSupported());
+  DSI::ODBCSemantics& semantics = m_statement.GetDriver().GetSemantics();
+  Store(GetInfo(SQL_ATTR_ENABLE_AUTO_IPD),
+        IsAutoIpdSupported() && semantics.BeginsWithAutoIpd(connection.GetDSIConnection()));
 }
 
 AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
+  if (!FindAttribute(AttributeTables::kStatement, attribute)) {
+    if (auto custom = m_statement.GetDSIStatement().GetCustomProperty(attribute)) return *std::move(custom);
+  }
   const StatementAttributeInfo& info = GetInfo(attribute);
   switch (info.home) {
     case Home::Stored:
@@ -52,20 +57,32 @@ AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
 }
 
 void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
+  DSI::IStatement& statement = m_statement.GetDSIStatement();
+  if (!FindAttribute(AttributeTables::kStatement, attribute)) {
+    if (const auto custom = statement.GetCustomProperty(attribute)) {
+      const AttributeData data = value.GetData(custom->GetType());
+      statement.SetCustomProperty(attribute, data);
+      return statement.OnAttributeChanged(attribute, data);
+    }
+  }
   const StatementAttributeInfo& info = GetInfo(attribute);
   if (info.access == AttributeInfo::Access::ReadOnly) {
     (info.home == Home::Handle ? kErrors.implementationDescriptorFixed : kErrors.readOnlyAttribute).Throw();
   }
   switch (info.home) {
     case Home::Stored:
-      return SetStored(info, value.GetNumber<std::uint64_t>());
+      if (!SetStored(info, value.GetNumber<std::uint64_t>())) return;
+      break;
     case Home::Property:
-      return SetProperty(info.field, value.GetData(info.type));
+      SetProperty(info.field, value.GetData(info.type));
+      break;
     case Home::Handle:
       return SetDescriptor(attribute, value.GetPointer());
     default:
-      GetDescriptor(static_cast<SQLINTEGER>(info.home)).SetHeaderField(info.field, value.GetData(info.type));
+      return GetDescriptor(static_cast<SQLINTEGER>(info.home))
+          .SetHeaderField(info.field, value.GetData(info.type));
   }
+  statement.OnAttributeChanged(attribute, value.GetData(info.type));
 }
 
 std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
@@ -76,10 +93,11 @@ std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::u
   } else {
     Store(info, value);
   }
+  m_statement.GetDSIStatement().OnAttributeChanged(attribute, AttributeData(value));
   return oldValue;
 }
 
-void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
+bool StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uint64_t value) {
   const Connection& connection = m_statement.GetParentConnection();
   if (info.id == SQL_ATTR_ASYNC_ENABLE && value == SQL_ASYNC_ENABLE_ON)
     if (connection.GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_ASYNC_MODE) == SQL_AM_NONE)
@@ -87,9 +105,13 @@ void StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uin
   if (info.id == SQL_ATTR_ENABLE_AUTO_IPD && value == SQL_TRUE)
     if (!IsAutoIpdSupported()) kErrors.parametersNotDescribed.Throw();
 
-  if (info.IsSupportedValue(value)) return Store(info, value);
+  if (info.IsSupportedValue(value)) {
+    Store(info, value);
+    return true;
+  }
   if (info.id != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
   m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
+  return false;
 }
 
 void StatementAttributes::Store(const StatementAttributeInfo& info, std::uint64_t value) {

@@ -35,7 +35,8 @@ class StatementAttributes {
   Descriptor& GetDescriptor(SQLINTEGER attribute) const;
   void SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle);
   void SetProperty(std::int32_t property, AttributeData value);
-  void SetStored(const StatementAttributeInfo& info, std::uint64_t value);
+  // False if it kept the value that it had.
+  bool SetStored(const StatementAttributeInfo& info, std::uint64_t value);
   void Store(const StatementAttributeInfo& info, std::uint64_t value);
   bool IsAutoIpdSupported() const;
 
