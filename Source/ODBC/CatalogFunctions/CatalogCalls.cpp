@@ -14,7 +14,7 @@ using Support::kovra_wstring;
 using Support::Variant;
 
 struct Name {
-  std::int32_t maxLength;  // the connection's property
+  DSI::UInt16Property maxLength;  // the connection's
   Refusal isMissing, isTooLong;
 };
 constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameMissing,
@@ -25,18 +25,21 @@ constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameM
     kProcedure{DSI::DSI_CONN_MAX_PROCEDURE_NAME_LEN, kErrors.procedureNameMissing,
                kErrors.procedureNameTooLong};
 
+enum NameFlags {
+  kHasColumn = 1,
+  kNeedsObject = 2,       // even if the names are patterns
+  kObjectIsPattern = 4,   // its wildcards don't count for its length
+  kNoCurrentCatalog = 8,  // a catalog that is left out stays so
+};
+
 // Where a function's arguments have names: a catalog, a schema, a table or procedure, and maybe a column.
 struct NamePlaces {
   CatalogFunction function;
   std::uint8_t first;
   const Name& object;
   int flags = 0;
-  bool Has(int flag) const { return (flags & flag) != 0; }
+  bool Has(NameFlags flag) const { return (flags & flag) != 0; }
 };
-constexpr int kHasColumn = 1,
-              kNeedsObject = 2,  // even if the names are patterns
-    kObjectIsPattern = 4,        // its wildcards don't count for its length
-    kNoCurrentCatalog = 8;       // a catalog that is left out stays so
 constexpr NamePlaces kPlaces[] = {
     {CatalogFunction::Tables, 0, kTable, kObjectIsPattern},
     {CatalogFunction::TablePrivileges, 0, kTable, kObjectIsPattern},
@@ -64,19 +67,16 @@ struct NameRules {
   const kovra_wstring escape;
 };
 
-// The characters that a name has to have at least to match the pattern.
+// The fewest characters that a name needs to match the pattern.
 std::int64_t GetPatternLength(const kovra_wstring& pattern, const kovra_wstring& escape) {
   if (escape.GetLength() > 1) kErrors.escapeTooLong.Throw();
+  const auto isEscape = [&](std::size_t i) { return !escape.IsEmpty() && pattern[i] == escape[0]; };
   std::int64_t length = 0;
-  const std::u16string_view text = pattern.GetView();
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const bool isEscape = !escape.IsEmpty() && text[i] == escape[0];
-    if (isEscape && i + 1 < text.size() &&
-        (text[i + 1] == escape[0] || text[i + 1] == u'%' || text[i + 1] == u'_'))
-      ++i;
-    else if (text[i] == u'%')
-      continue;
-    ++length;
+  for (std::size_t i = 0; i < pattern.GetView().size(); ++i) {
+    const bool isEscaping =
+        isEscape(i) && (isEscape(i + 1) || pattern[i + 1] == u'%' || pattern[i + 1] == u'_');
+    if (isEscaping) ++i;
+    if (isEscaping || pattern[i] != u'%') ++length;
   }
   return length;
 }
@@ -97,7 +97,7 @@ void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::Cat
     if (names[i].isRequired && getText(i).IsNull()) names[i].name.isMissing.Throw();
   }
   for (std::size_t i = 0; i < count; ++i) {
-    const std::uint16_t maxLength = rules.connection.GetProperty(names[i].name.maxLength).GetUInt16Value();
+    const std::uint16_t maxLength = rules.connection.Get(names[i].name.maxLength);
     if (maxLength == 0) continue;
     const bool isPattern =
         &names[i].name == &places.object && places.Has(kObjectIsPattern) && !call.takesIdentifiers;
@@ -110,8 +110,8 @@ void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::Cat
   if (!rules.hasSchemas && isGiven(1)) kErrors.schemasUnsupported.Throw();
 }
 
-// SQLTables lists catalogs, schemas or table types when one of them is "%" and all before and behind it that
-// it asks for are empty.
+// SQLTables lists catalogs, schemas or table types alone when that argument is "%" and the other names are
+// empty.
 CatalogFunction FindSpecialForm(const std::vector<Variant>& arguments) {
   const auto is = [&](const char16_t* catalog, const char16_t* schema, const char16_t* table) {
     return arguments[0].GetWStringValue() == catalog && arguments[1].GetWStringValue() == schema &&

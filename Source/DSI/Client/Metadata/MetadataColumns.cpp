@@ -28,7 +28,7 @@ struct ColumnLength {
   constexpr ColumnLength(UInt16Property property) : limit(property) {}
 
   std::uint16_t length = 0;
-  std::int32_t limit = 0;
+  UInt16Property limit{0};  // 0: none
 };
 
 struct ColumnNames {
@@ -382,8 +382,8 @@ const char16_t* GetName(const ColumnRow& row, CatalogFunction function, CatalogC
 
 std::uint16_t GetLength(ColumnLength length, const IConnection& connection) {
   static constexpr std::uint16_t kUnlimited = 1024;
-  if (!length.limit) return length.length;
-  const std::uint16_t limit = connection.GetProperty(length.limit).GetUInt16Value();
+  if (length.limit.id == 0) return length.length;
+  const std::uint16_t limit = connection.Get(length.limit);
   return limit ? limit : kUnlimited;
 }
 
@@ -416,8 +416,10 @@ std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, Cata
   if (takesOleDbList || function >= SpecificProcedures) client.isOdbc3 = true;
   if (function >= SpecificProcedures) client.isOleDb = false;
 
+  const std::span<const ListedColumn> list = takesOleDbList ? lists.oleDb : lists.odbc;
   std::vector<MetadataColumn> columns;
-  for (const auto& [tag, isAlwaysNull] : takesOleDbList ? lists.oleDb : lists.odbc)
+  columns.reserve(list.size() + 2);  // sources may add some
+  for (const auto& [tag, isAlwaysNull] : list)
     columns.push_back({tag, isAlwaysNull, CreateColumn(tag, function, client, connection, source)});
   return columns;
 }

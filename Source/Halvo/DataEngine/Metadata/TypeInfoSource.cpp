@@ -126,12 +126,14 @@ constexpr MetadataCell<TypeInfo> kCells[] = {
 }  // namespace
 
 std::unique_ptr<DSIMetadataSource> CreateTypeInfoSource(const MetadataRequest& request) {
-  const auto wanted = request.restrictions.find(MCT_DATA_TYPE);
+  const auto restriction = request.restrictions.find(MCT_DATA_TYPE);
+  const std::int16_t wanted =
+      restriction == request.restrictions.end() ? 0 : Support::Variant(restriction->second).GetInt16Value();
   auto types = std::make_shared<std::vector<TypeInfo>>();
   for (const DrillTypeInfo& type : kTypes) {
     const bool isDateTime = type.code >= 91 && type.code <= 93;
     const std::int16_t code = isDateTime && !request.isOdbc3 ? type.code - 82 : type.code;
-    if (wanted == request.restrictions.end() || wanted->second == std::to_string(code))
+    if (wanted == 0 || wanted == code)
       types->push_back({&type, Support::FindSqlType(code)});
   }
   return std::make_unique<RecordMetadataSource<TypeInfo>>(Records<TypeInfo>(types, *types), kCells);
