@@ -1,13 +1,11 @@
 #include "DrillClient/DrillClient.h"
 
 #include <exception>
-#include <system_error>
 
 #include "DrillClient/Engine.h"
 #include "DrillClient/Log.h"
 #include "DrillClient/Server/Server.h"
 #include "DrillClient/Session.h"
-#include "DrillClient/Thread.h"
 
 namespace Drill {
 namespace {
@@ -59,82 +57,6 @@ void DrillClientConfig::setClientName(const std::string& name) {
 }
 void DrillClientConfig::setSaslPluginPath(const std::string& folder) {
   Configure(&ClientConfiguration::saslPluginPath, folder);
-}
-
-Request::~Request() {
-  stop.cancel();
-  if (thread.joinable()) thread.join();
-}
-
-void Session::connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout) {
-  const std::lock_guard lock(m_mutex);
-  m_backend = std::move(backend);
-  m_queryTimeout = queryTimeout;
-}
-
-void Session::close() {
-  std::shared_ptr<Backend> backend;
-  {
-    const std::lock_guard lock(m_mutex);
-    backend.swap(m_backend);
-    for (const auto& request : m_requests) request.second->stop.cancel();
-  }
-  if (backend) backend->close();
-}
-
-std::shared_ptr<Backend> Session::getBackend() {
-  const std::lock_guard lock(m_mutex);
-  return m_backend;
-}
-
-status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
-  const std::shared_ptr<Backend> backend = getBackend();
-  auto owned = std::make_unique<Request>(context, m_queryTimeout);
-  Request& request = *owned;
-  const auto finish = [&request, report = std::move(report)] {
-    if (request.error) {
-      request.status = request.error->status;
-      Log(LogLevel::Error, request.error->msg);
-    }
-    report(request, request.error ? &*request.error : nullptr);
-  };
-  const auto work = [&request, finish, serve = std::move(serve), backend] {
-    try {
-      if (!backend) throw DrillClientError{QRY_COMM_ERROR, "[30001] There is no connection."};
-      if (!serve(request, *backend)) return;
-    } catch (const DrillClientError& error) {
-      request.error = error;
-    } catch (const std::bad_alloc& error) {
-      request.error = {QRY_CLIENT_OUTOFMEM, error.what()};
-    } catch (const std::exception& error) {
-      request.error = {QRY_INTERNAL_ERROR, error.what()};
-    }
-    finish();
-  };
-
-  {
-    const std::lock_guard lock(m_mutex);
-    m_requests.emplace(&request, std::move(owned));
-    if (handle != nullptr) *handle = &request;
-    try {
-      request.thread = StartThread(work);
-      return QRY_SUCCESS;
-    } catch (const std::system_error& error) {
-      request.error = {QRY_CLIENT_OUTOFMEM,
-                       std::string("No thread for the request could be started: ") + error.what()};
-    }
-  }
-  finish();  // the listener waits for an answer in any case
-  return QRY_CLIENT_OUTOFMEM;
-}
-
-void Session::free(QueryHandle handle) {
-  std::unique_ptr<Request> request;
-  const std::lock_guard lock(m_mutex);
-  if (const auto found = m_requests.find(handle); found != m_requests.end()) {
-    request = std::move(found->second);
-    m_requests.erase(found);
-  }
 }
 
 DrillClient::DrillClient() : m_session(std::make_unique<Session>()) {}

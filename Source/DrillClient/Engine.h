@@ -68,7 +68,7 @@ class Connection {
   Author m_author = Author::Library;
   bool m_readsInformationSchema = false;
   std::vector<int> m_schemaVersions;  // of the databases, when INFORMATION_SCHEMA was filled
-  const char* m_refusal = nullptr;  // why the authorizer refused a statement
+  const char* m_refusal = nullptr;    // why the authorizer refused a statement
 };
 
 /// What the embedded databases say of themselves.
