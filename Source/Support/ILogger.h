@@ -22,7 +22,7 @@ class ILogger {
   bool IsOn(LogLevel level) const { return level <= GetLogLevel(); }
   // By the log or by the trace.
   bool IsWanted(LogLevel level) const {
-    return g_traceWord.load(std::memory_order_relaxed) != 0 || IsOn(level);
+    return IsTraceOn() || IsOn(level);
   }
 
   // See KOVRA_LOG for lines whose arguments take time to make.

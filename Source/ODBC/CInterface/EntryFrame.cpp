@@ -36,11 +36,13 @@ const char* GetHandleTypeName(SQLSMALLINT handleType) {
 
 }  // namespace
 
-ProfileLogger::ProfileLogger(const char* function, ILogger& log) : m_function(function), m_log(log) {
+void ProfileLogger::LogEntry() const noexcept {
   LogQuietly(m_log, LogLevel::Trace, m_function, "+++++ enter +++++");
 }
 
-ProfileLogger::~ProfileLogger() { LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----"); }
+void ProfileLogger::LogExit() const noexcept {
+  LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
+}
 
 void CallEvents::TellObject() const {
   const auto tell = [&](Event event, const auto& object) {

@@ -15,12 +15,25 @@ namespace Kovra::ODBC {
 // Logs that an application entered a function and, when it dies, that the application got its answer.
 class ProfileLogger {
  public:
-  ProfileLogger(const char* function, ILogger& log);
-  ~ProfileLogger();
+  ProfileLogger(const char* function, ILogger& log)
+      : m_function(function), m_log(log), m_isWanted(log.IsWanted(LogLevel::Trace)) {
+    if (m_isWanted) [[unlikely]]
+      LogEntry();
+  }
+  ~ProfileLogger() {
+    if (m_isWanted) [[unlikely]]
+      LogExit();
+  }
+  ProfileLogger(const ProfileLogger&) = delete;
+  ProfileLogger& operator=(const ProfileLogger&) = delete;
 
  private:
+  void LogEntry() const noexcept;
+  void LogExit() const noexcept;
+
   const char* const m_function;
   ILogger& m_log;
+  const bool m_isWanted;
 };
 
 // Tells the data source's event handler, if it has one, on which of its objects a call works and, when it

@@ -54,6 +54,7 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
                            "Treating the result set as a row count because no columns have been returned.");
   }
   result.SetCursorType(SQL_CURSOR_FORWARD_ONLY);
+  m_columnCount = count;
   m_columns.resize(count);
   for (std::uint16_t i = 0; i < count; ++i) {
     m_columns[i].type = &m_resultColumns->GetColumn(i).GetMetadata();
@@ -103,6 +104,7 @@ SimpleDataRetriever ForwardOnlyCursor::MakeRetriever(SQLUSMALLINT number, const 
 
 void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
   m_generation = 0;  // until everything is well
+  m_isOnFirstRow = false;
   m_boundColumns.clear();
   for (const auto& [number, binding] : ard.GetBindings()) {
     if (number > m_columns.size()) break;
@@ -130,6 +132,28 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
   return FetchRowset(orientation, ard, [&] { return Rowset{rowsetSize, rowStatus, rowsFetched}; });
 }
 
+// Moves the bound columns of the current row, which is the one of that index in the rowset. Answers its
+// status.
+[[gnu::always_inline]] inline SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row) {
+  SQLUSMALLINT status = SQL_ROW_SUCCESS;
+  m_valueWarnings.SetRow(row);
+  if (row > 0) m_isOnFirstRow = false;
+  for (BoundColumn& column : m_boundColumns) {
+    if (row > 0) column.GoToNextRow();
+    try {
+      column.retriever.LoadValue();
+      const ConversionResult* const result =
+          column.retriever.WriteValue(column.data, column.length, column.indicator);
+      if (result) [[unlikely]]
+        status = GetWorse(status, Tell(*result, row, column.number));
+    } catch (ErrorException& exception) {
+      Tell(exception, row, column.number);  // the other columns can still be had
+      status = SQL_ROW_ERROR;
+    }
+  }
+  return m_valueWarnings.TakeHasWarning() ? GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO) : status;
+}
+
 template <class GetRowset>
 SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard,
                                          GetRowset getRowset) {
@@ -151,7 +175,7 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   SQLULEN size = std::max<SQLULEN>(getRowset().size, 1), wanted = std::min(size, mostRows);
   std::uintptr_t offset = 0;
   SQLULEN bindType = SQL_BIND_BY_COLUMN;
-  std::shared_lock<std::shared_mutex> lock;
+  std::shared_lock<LightMutex> lock;
   // The first row may take long. Nobody who binds shall have to wait for it.
   const auto prepareBuffers = [&] {
     lock = ard.LockBindings();
@@ -186,8 +210,9 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   } else {
     bool hasRow = mostRows > 0 && m_result.Move();
     prepareBuffers();
+    GoToFirstRow(offset, bindType);
     while (hasRow) {
-      const SQLUSMALLINT status = FetchRow(count, offset, bindType);
+      const SQLUSMALLINT status = FetchRow(count);
       if (rowset.status) rowset.status[count] = status;
       errorCount += status == SQL_ROW_ERROR;
       hasWarning = hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
@@ -196,7 +221,7 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
     }
     m_isAtEnd = count < wanted || wanted == 0;
   }
-  PostTruncations();
+  if (m_truncationCount > 0) PostTruncations();
   if (count == 0) return SQL_NO_DATA;
 
   if (rowset.status) std::fill(rowset.status + count, rowset.status + size, SQL_ROW_NOROW);
@@ -206,28 +231,22 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   return hasWarning ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
 }
 
-// Moves the bound columns of the current row, which is the one of that index in the rowset. Answers its
-// status.
-SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row, std::uintptr_t offset, SQLULEN bindType) {
+// Values lie `offset` bytes behind the addresses that were bound.
+void ForwardOnlyCursor::GoToFirstRow(std::uintptr_t offset, SQLULEN bindType) {
+  if (m_isOnFirstRow && offset == m_bindOffset && bindType == m_bindType) return;  // one row after the other
   const bool isByColumn = bindType == SQL_BIND_BY_COLUMN;
-  const std::uintptr_t lengthOffset = offset + row * (isByColumn ? sizeof(SQLLEN) : bindType);
-  SQLUSMALLINT status = SQL_ROW_SUCCESS;
-  m_valueWarnings.SetRow(row);
+  const std::size_t stride = isByColumn ? sizeof(SQLLEN) : bindType;
   for (BoundColumn& column : m_boundColumns) {
-    const Binding& binding = column.binding;
-    const std::uintptr_t dataOffset = isByColumn ? offset + row * column.size : lengthOffset;
-    try {
-      column.retriever.LoadValue();
-      const ConversionResult* const result =
-          column.retriever.WriteValue(Shift(binding.data, dataOffset), Shift(binding.length, lengthOffset),
-                                      Shift(binding.indicator, lengthOffset));
-      if (result) status = GetWorse(status, Tell(*result, row, column.number));
-    } catch (ErrorException& exception) {
-      Tell(exception, row, column.number);  // the other columns can still be had
-      status = SQL_ROW_ERROR;
-    }
+    column.data = Shift(column.binding.data, offset);
+    column.dataStride = isByColumn ? column.size : bindType;
+    column.length = Shift(column.binding.length, offset);
+    column.lengthStride = column.length ? stride : 0;
+    column.indicator = Shift(column.binding.indicator, offset);
+    column.indicatorStride = column.indicator ? stride : 0;
   }
-  return m_valueWarnings.TakeHasWarning() ? GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO) : status;
+  m_isOnFirstRow = true;
+  m_bindOffset = offset;
+  m_bindType = bindType;
 }
 
 void ForwardOnlyCursor::ValueWarnings::PostWarning(const ErrorException& warning) {
@@ -352,12 +371,10 @@ void ForwardOnlyCursor::CheckForGetDataErrors(SQLUSMALLINT column) const {
   if (!IsPositioned()) kErrors.notOnRow.Throw();
 }
 
-// What reads the column into buffers of that type; the one of the last call if it still fits.
+// What reads the column into buffers of another type than before.
 ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number, SQLSMALLINT cType,
                                                             const AppDescriptor& ard) {
   Column& column = m_columns[number - 1];
-  if (column.reader && column.reader->cType == cType && cType != SQL_ARD_TYPE) return *column.reader;
-
   const auto lock = ard.LockBindings();
   const SqlCTypeMetadata type = ResolveDefaultType(number, ard.GetBufferType(number, cType), ard);
   if (number == m_readColumn) {  // in the middle of the value
@@ -374,12 +391,16 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
 SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                      SQLLEN* lengthOrIndicator, const AppDescriptor& ard) {
   m_semantics.OnGetData(m_statement, number, cType, capacity);
-  CheckForGetDataErrors(number);
+  const bool isUsual = m_hasFullGetData && m_rowsetSize == 1 && number - 1u < m_columnCount;
+  if (!isUsual) [[unlikely]]
+    CheckForGetDataErrors(number);
   if (capacity < 0) ThrowAt(number, kErrors.invalidLength);
   const bool isBegun = number == m_readColumn;
   if (isBegun && m_isReadToEnd) return SQL_NO_DATA;
 
-  Reader& reader = PrepareReader(number, cType, ard);
+  const auto& lastReader = m_columns[number - 1].reader;
+  const bool fits = lastReader && lastReader->cType == cType && cType != SQL_ARD_TYPE;
+  Reader& reader = fits ? *lastReader : PrepareReader(number, cType, ard);
   SimpleDataRetriever& retriever = reader.retriever;
   auto* const buffer = static_cast<std::byte*>(data);
   const std::size_t room = buffer ? static_cast<std::size_t>(capacity) : 0;

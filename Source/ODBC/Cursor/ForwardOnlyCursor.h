@@ -69,10 +69,22 @@ class ForwardOnlyCursor : private IBulkRowset {
   };
 
   struct BoundColumn {
+    void GoToNextRow() {
+      data += dataStride;
+      length = reinterpret_cast<SQLLEN*>(reinterpret_cast<std::uintptr_t>(length) + lengthStride);
+      indicator = reinterpret_cast<SQLLEN*>(reinterpret_cast<std::uintptr_t>(indicator) + indicatorStride);
+    }
+
     SQLUSMALLINT number;
     Binding binding;
     std::size_t size;  // of one value, in an array of them
     SimpleDataRetriever retriever;
+
+    // Where the current row's value belongs, and how far the next one's is from there.
+    std::byte* data = nullptr;
+    SQLLEN* length = nullptr;
+    SQLLEN* indicator = nullptr;
+    std::size_t dataStride = 0, lengthStride = 0, indicatorStride = 0;
   };
 
   // How SQLGetData reads a column. Made for one type of buffer and kept until another is asked for.
@@ -104,7 +116,8 @@ class ForwardOnlyCursor : private IBulkRowset {
   void Report(SQLULEN row, SQLUSMALLINT column, ErrorException& error) override;
   void SetBulkStatus(SQLULEN row, SQLUSMALLINT status);
 
-  SQLUSMALLINT FetchRow(SQLULEN row, std::uintptr_t offset, SQLULEN bindType);
+  void GoToFirstRow(std::uintptr_t offset, SQLULEN bindType);
+  SQLUSMALLINT FetchRow(SQLULEN row);
   SQLUSMALLINT Tell(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
   void Tell(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
   void PostTruncations();
@@ -121,9 +134,13 @@ class ForwardOnlyCursor : private IBulkRowset {
   const std::shared_ptr<const DSI::DSIResultSetColumns> m_resultColumns;
   const bool m_hasFullGetData;  // any column in any order
 
+  std::uint32_t m_columnCount = 0;
   std::vector<Column> m_columns;
   std::vector<BoundColumn> m_boundColumns;
   std::uint64_t m_generation = 0;  // of the bindings in use
+  bool m_isOnFirstRow = false;     // of the application's arrays; then the next two hold
+  std::uintptr_t m_bindOffset = 0;
+  SQLULEN m_bindType = SQL_BIND_BY_COLUMN;
 
   // The same columns for whole rowsets; none if the result or a converter refuses.
   std::vector<std::unique_ptr<SqlToCBulkConverterWrapper>> m_bulkColumns;

@@ -36,7 +36,7 @@ class AppDescriptor final : public Descriptor {
 
   // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be
   // free to delete it afterwards. Many may hold it at once. The next functions are for them only.
-  std::shared_lock<std::shared_mutex> LockBindings() const { return std::shared_lock(GetLock()); }
+  std::shared_lock<LightMutex> LockBindings() const { return std::shared_lock(GetLock()); }
   // Those with a buffer, in ascending order.
   std::vector<std::pair<SQLUSMALLINT, Binding>> GetBindings() const;
   // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type

@@ -8,6 +8,7 @@
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Descriptor/DescriptorField.h"
 #include "ODBC/Driver/HandleObject.h"
+#include "Support/PlatformAbstraction/Threading/LightMutex.h"
 
 namespace Kovra::ODBC {
 
@@ -58,7 +59,7 @@ class Descriptor : public HandleObject {
   virtual void CopyRecordsFrom(const Descriptor& source);
 
   // Who uses what the records say shares it.
-  std::shared_mutex& GetLock() const { return m_lock; }
+  LightMutex& GetLock() const { return m_lock; }
 
  private:
   template <class Held, class Body>
@@ -74,7 +75,7 @@ class Descriptor : public HandleObject {
   const std::shared_ptr<Connection> m_connection;
   const FieldAccess m_access;
   const bool m_isExplicit;
-  mutable std::shared_mutex m_lock;
+  mutable LightMutex m_lock;
 
   // Written under the lock, read by every fetch, also without it.
   std::atomic<SQLULEN> m_arraySize = 1;

@@ -60,16 +60,27 @@ NeverDestroyed<std::array<Shard, 64>> s_shards;
 // The object that a thread has worked with last. Applications mostly make many calls on one handle, and this
 // way it is found without a lock and a search.
 struct Recent {
+  ~Recent();
+
+  SQLSMALLINT type = 0;
   SQLHANDLE handle = nullptr;
   std::weak_ptr<HandleObject> object;
 };
-thread_local Recent t_recent;
+// A pointer is cheaper to look at than the object, which a thread makes and destroys.
+constinit thread_local Recent* t_recent = nullptr;
+constinit thread_local bool t_isThreadEnding = false;  // the application may still call then
+Recent::~Recent() {
+  t_recent = nullptr;
+  t_isThreadEnding = true;
+}
 
-std::shared_ptr<HandleObject> FindRecent(SQLHANDLE handle) {
-  if (t_recent.handle != handle) return nullptr;
-  std::shared_ptr<HandleObject> object = t_recent.object.lock();
-  if (object && !object->IsRegistered()) object.reset();
-  return object;
+void SetRecent(SQLSMALLINT type, SQLHANDLE handle, const std::weak_ptr<HandleObject>& object) {
+  if (t_isThreadEnding) return;
+  thread_local Recent recent;
+  recent.type = type;
+  recent.handle = handle;
+  recent.object = object;
+  t_recent = &recent;
 }
 
 std::uintptr_t GetValue(SQLHANDLE handle) { return reinterpret_cast<std::uintptr_t>(handle); }
@@ -102,18 +113,29 @@ void Unregister(SQLHANDLE handle) {
   shard.objects.erase(entry);
 }
 
-std::shared_ptr<HandleObject> Lookup(SQLSMALLINT type, SQLHANDLE handle) {
-  std::shared_ptr<HandleObject> object = FindRecent(handle);
-  if (!object) {
+// Apart from Lookup, which is shorter for it.
+[[gnu::noinline]] static std::shared_ptr<HandleObject> Search(SQLSMALLINT type, SQLHANDLE handle) {
+  std::shared_ptr<HandleObject> object;
+  {
     Shard& shard = GetShard(handle);
     const std::lock_guard lock(shard.lock);
     const auto entry = shard.objects.find(GetValue(handle));
     if (entry == shard.objects.end()) return nullptr;
     object = entry->second.lock();
-    t_recent = {handle, entry->second};
+    if (!object || object->GetHandleType() != type) return nullptr;
+    SetRecent(type, handle, entry->second);
   }
-  if (object && object->GetHandleType() != type) object.reset();
   return object;
+}
+
+std::shared_ptr<HandleObject> Lookup(SQLSMALLINT type, SQLHANDLE handle) {
+  const Recent* const recent = t_recent;
+  if (recent && recent->handle == handle && recent->type == type) [[likely]] {
+    std::shared_ptr<HandleObject> object = recent->object.lock();
+    if (object && object->IsRegistered()) [[likely]]
+      return object;
+  }
+  return Search(type, handle);  // another one may have the number now
 }
 
 }  // namespace Kovra::ODBC::HandleMap

@@ -22,7 +22,7 @@ HandleObject::HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log)
 
 HandleObject::~HandleObject() { HandleMap::ReturnHandle(m_handle); }
 
-void HandleObject::LogEntrance(const char* function) {
+void HandleObject::LogEntrance(const char* function) const {
   m_log.LogFunctionEntrance("Kovra::ODBC", GetClassName(m_type), function);
 }
 

@@ -67,7 +67,7 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   SQLRETURN NotImplemented(const char* function);
 
  private:
-  void LogEntrance(const char* function);
+  void LogEntrance(const char* function) const;
 
   const SQLSMALLINT m_type;
   Driver& m_driver;
@@ -80,7 +80,8 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
 template <class Body>
 SQLRETURN HandleObject::Run(const char* function, Body&& body) {
   try {
-    LogEntrance(function);
+    if (m_log.IsWanted(LogLevel::Trace)) [[unlikely]]
+      LogEntrance(function);
     m_diagManager.Clear();
     SQLRETURN result = SQL_SUCCESS;
     if constexpr (std::is_void_v<decltype(body())>) {

@@ -99,8 +99,7 @@ void DiagManager::PostStrRightTruncWarnings(std::span<const Place> places) {
   m_hasWarning = true;
 }
 
-void DiagManager::Clear() {
-  if (!m_hasError && !m_hasWarning) return;
+void DiagManager::ClearRecords() {
   const std::lock_guard lock(m_lock);
   m_records.clear();
   m_areRecordsSorted = true;

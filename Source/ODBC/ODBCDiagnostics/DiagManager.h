@@ -49,7 +49,10 @@ class DiagManager : public DSI::IWarningListener {
   // "Right truncated" (01004) for many cells at once, without a look-up or a copy of the text for each.
   void PostStrRightTruncWarnings(std::span<const Place> places);
 
-  void Clear();  // for the next call on the handle
+  void Clear() {  // for the next call on the handle
+    if (m_hasError || m_hasWarning) [[unlikely]]
+      ClearRecords();
+  }
   bool HasError() const { return m_hasError; }
   bool HasWarning() const { return m_hasWarning; }
   bool HasSqlState(DiagState state) const;
@@ -94,6 +97,7 @@ class DiagManager : public DSI::IWarningListener {
     DSI::TaggedName dynamicFunction;
   };
 
+  void ClearRecords();
   void Post(const ErrorException& exception, std::atomic<bool>& flag);
   void AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state, Place place);
   std::shared_ptr<const Message> LoadMessage(const ErrorException& exception) const;

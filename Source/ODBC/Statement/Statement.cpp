@@ -68,7 +68,8 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   const std::lock_guard lock(m_statementLock);
   if (m_isClosed) return SQL_INVALID_HANDLE;  // freed while the call waited
   return Run(function.name, [&] {
-    CheckAllowed(function);
+    if (function.executes) CheckExecutable(function);
+    function.GetRefusal(m_state).Enforce();
     return body();
   });
 }
@@ -104,12 +105,11 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
   return result;
 }
 
-void Statement::CheckAllowed(const StatementFunction& function) {
+void Statement::CheckExecutable(const StatementFunction& function) {
   if (function.needsPrepared && !m_isPrepared) kSequence.Enforce();
-  if (function.executes && IsInCursorState() &&
+  if (IsInCursorState() &&
       m_connection->GetDSIConnection().Get(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR) == 1)
     CloseResults();
-  function.GetRefusal(m_state).Enforce();
 }
 
 // Cancelling

@@ -15,6 +15,7 @@
 #include "ODBC/Statement/StatementAttributes.h"
 #include "ODBC/Statement/StatementState.h"
 #include "ODBC/Task/TaskHost.h"
+#include "Support/PlatformAbstraction/Threading/LightMutex.h"
 
 namespace Kovra::ODBC {
 
@@ -103,7 +104,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RunReading(const StatementFunction& function, Body&& body);
   template <class Body>
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
-  void CheckAllowed(const StatementFunction& function);
+  void CheckExecutable(const StatementFunction& function);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   SQLRETURN Execute(std::stop_token stop);
@@ -126,7 +127,7 @@ class Statement : public HandleObject, public TaskHost {
 
   StatementAttributes m_attributes;
 
-  std::mutex m_statementLock;  // guards everything below
+  LightMutex m_statementLock;  // guards everything below
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;                     // null in S1 only

@@ -11,10 +11,13 @@ namespace Kovra::ODBC {
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) {
-    std::unique_lock turn(host.GetCallLock(), std::defer_lock);
-    if (Task::kTakesTurn && !turn.try_lock()) {
-      KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
-      turn.lock();
+    std::unique_lock<std::mutex> turn;
+    if constexpr (Task::kTakesTurn) {
+      turn = std::unique_lock(host.GetCallLock(), std::try_to_lock);
+      if (!turn) {
+        KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
+        turn.lock();
+      }
     }
     return Task::Run(host, Receive(arguments, host)...);
   });

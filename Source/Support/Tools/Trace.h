@@ -12,6 +12,8 @@ namespace Kovra::Support {
 // The level in the low byte, options above it; all bits set in the low 31 until TR4CE was read.
 extern std::atomic<std::uint32_t> g_traceWord;
 
+inline bool IsTraceOn() { return g_traceWord.load(std::memory_order_relaxed) != 0; }
+
 [[gnu::format(printf, 5, 6)]] void kovra_trace(std::int32_t level, const char* functionName,
                                                const char* fileName, std::int32_t line, const char* format,
                                                ...);
@@ -25,9 +27,9 @@ void kovra_trace_hexdump(std::int32_t level, const char* functionName, const cha
 }  // namespace Kovra::Support
 
 // Levels: 1 errors and throws, 2 the life of objects, 3 steps, 4 entrances.
-#define KOVRA_TRACE(level, ...)                                       \
-  (::Kovra::Support::g_traceWord.load(std::memory_order_relaxed) == 0 \
-       ? void()                                                       \
+#define KOVRA_TRACE(level, ...)   \
+  (!::Kovra::Support::IsTraceOn() \
+       ? void()                   \
        : ::Kovra::Support::kovra_trace(level, __func__, __FILE__, __LINE__, __VA_ARGS__))
 
 #define KOVRA_ABORT(...) ::Kovra::Support::kovra_abort(__FILE__, __LINE__, __VA_ARGS__)

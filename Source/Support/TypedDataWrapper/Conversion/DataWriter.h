@@ -36,6 +36,11 @@ class DataWriter {
     size &= ~(m_sourceUnitSize - 1);
     fullLength = static_cast<std::int64_t>(size);
     if (target.data == nullptr) return {};
+    if (m_unitSize == 1 && size < target.capacity) [[likely]] {  // what nearly all values are, in few steps
+      std::memcpy(target.data, data, size);
+      if (m_isTerminated) target.data[size] = std::byte();
+      return {};
+    }
     const std::size_t written = Copy({static_cast<const std::byte*>(data), size}, target);
     return written == size && HasRoomForTerminator(target) ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
   }
