@@ -1,4 +1,4 @@
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 
 #include <gtest/gtest.h>
 

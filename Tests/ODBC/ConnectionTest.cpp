@@ -313,6 +313,25 @@ TEST_F(Transactions, LastFromTheFirstExecutionToTheirEnd) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
+TEST_F(Transactions, BeginOnlyWithWhatRuns) {
+  Connect();
+  EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
+  m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  EXPECT_EQ(SQLExecute(m_statement), SQL_ERROR);
+  EXPECT_EQ(TestServer::TakeEvents(), "");
+  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
+}
+
+TEST_F(Transactions, EndWhenTheConnectionIsReset) {
+  Connect();
+  EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
+  EXPECT_EQ(Execute(), "Begin");
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, m_statement), SQL_SUCCESS);
+  EXPECT_EQ(TrySet(SQL_ATTR_RESET_CONNECTION, 1), "OK");
+  EXPECT_EQ(TestServer::TakeEvents(), "Rollback, Reset");
+  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
+}
+
 // Each failure leaves everything ready for the next attempt.
 TEST_F(Transactions, SurviveFailures) {
   Connect();

@@ -221,7 +221,7 @@ TEST_F(StatementTest, SurvivesFailures) {
     const char *answer, *nextExecute;
   } cases[] = {
       {"3 rows", "syntax", "42000", "HY010"},           {"3 rows", "failure", "23000", "HY010"},
-      {"3 rows", "2 rows broken", "08S01", "HY010"},    {"3 rows", "", "HY090", "OK"},
+      {"3 rows", "2 rows broken", "08S01", "HY010"},    {"3 rows", "", "none", "HY010"},
       {"3 rows failure", nullptr, "23000", "23000"},    {"3 rows broken", nullptr, "08S01", "08S01"},
       {"1 changed failure", nullptr, "23000", "23000"},
   };
@@ -238,6 +238,9 @@ TEST_F(StatementTest, SurvivesFailures) {
   EXPECT_EQ(Prepare("3 rows"), SQL_SUCCESS);
   EXPECT_EQ(Answer(Prepare("syntax")), "42000");
   EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+  // An empty text is for the data source to judge.
+  EXPECT_EQ(SQLPrepare(m_statement, Text("3 rows"), 0), SQL_SUCCESS);
+  EXPECT_EQ(Answer(SQLExecDirect(m_statement, Text("3 rows"), 0)), "HY090");
 }
 
 TEST_F(StatementTest, GoesThroughManyResults) {

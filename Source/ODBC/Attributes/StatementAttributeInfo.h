@@ -92,7 +92,6 @@ inline constexpr StatementAttributeInfo kStatement[] = {
     {SQL_ATTR_METADATA_ID, "SQL_ATTR_METADATA_ID", UIntNative, Stored, 0, ReadWrite, SQL_FALSE, SQL_FALSE,
      SQL_TRUE},
 };
-static_assert(std::size(kStatement) == 31);
 static_assert(std::ranges::is_sorted(kStatement, std::less{}, &StatementAttributeInfo::id));
 
 }  // namespace AttributeTables

@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Driver/HandleObject.h"
 

@@ -116,10 +116,10 @@ SQLRETURN SQL_API SQLPrepareW(SQLHSTMT statement, SQLWCHAR* text, SQLINTEGER tex
 }
 SQLRETURN SQL_API SQLExecute(SQLHSTMT statement) { return DoTask<SQLExecuteTask>(__func__, statement); }
 SQLRETURN SQL_API SQLExecDirect(SQLHSTMT statement, SQLCHAR* text, SQLINTEGER textLength) {
-  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength));
+  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, 1));
 }
 SQLRETURN SQL_API SQLExecDirectW(SQLHSTMT statement, SQLWCHAR* text, SQLINTEGER textLength) {
-  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength));
+  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, 1));
 }
 SQLRETURN SQL_API SQLParamData(SQLHSTMT statement, SQLPOINTER* value) {
   return DoTask<SQLParamDataTask>(__func__, statement, value);

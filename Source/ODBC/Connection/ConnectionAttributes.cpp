@@ -133,6 +133,8 @@ void ConnectionAttributes::ResetConnection(const AttributeData& value) {
   if (!m_connection.GetStatements().empty()) {
     kErrors.failure.Throw({u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."});
   }
+  // Nothing that the last user of a pooled connection did shall stay.
+  m_connection.GetTransactions().EndTransaction(SQL_ROLLBACK);
   m_connection.GetDSIConnection().Reset();
   const std::lock_guard lock(m_lock);
   m_values.clear();

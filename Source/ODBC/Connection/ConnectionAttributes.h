@@ -6,7 +6,7 @@
 #include <mutex>
 #include <optional>
 
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 
 namespace Kovra::ODBC {
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "DSI/IConnection.h"
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 #include "ODBC/ConnectionSettings/ConnectionSettings.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"

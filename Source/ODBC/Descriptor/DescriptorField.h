@@ -91,7 +91,6 @@ inline constexpr DescriptorField kFields[] = {
     {kDescEncoding, nullptr, Int32, kRecord, ReadWrite, Read, Read},
     {kDescTypeNullable, nullptr, Int16, kRecord, None, Read, Read},
 };
-static_assert(std::size(kFields) == 49);
 static_assert(std::ranges::is_sorted(kFields, {}, &DescriptorField::id));
 
 // Stands for the fields that aren't in the table: the data source may have given its columns some.

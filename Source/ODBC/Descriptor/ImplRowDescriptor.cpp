@@ -7,6 +7,7 @@
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::ODBC {
 
@@ -139,6 +140,37 @@ AttributeData ImplRowDescriptor::GetColumnField(SQLUSMALLINT column, SQLSMALLINT
   const std::shared_lock lock(GetLock());
   if (column == 0 || column > CountColumns()) kErrors.noSuchColumn.Throw();
   return GetRecordField(static_cast<SQLSMALLINT>(column), field);
+}
+
+std::uint16_t ImplRowDescriptor::GetTypeClasses(SQLUSMALLINT column) const {
+  const std::int16_t type = GetColumnField(column, SQL_DESC_CONCISE_TYPE).GetInt16Value();
+  const DSI::IConnection& connection = GetParentConnection().GetDSIConnection();
+  return connection.GetTypeFactoryProvider().GetSqlTypeUtilities().GetTypeClasses(type);
+}
+
+std::uint64_t ImplRowDescriptor::GetDescribedSize(SQLUSMALLINT column) const {
+  const bool isPrecision = GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1 &&
+                           (GetTypeClasses(column) & TypeClass::Approximate);
+  const AttributeData size = GetColumnField(column, isPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
+  return static_cast<std::uint64_t>(size.GetIntegerValue());
+}
+
+AttributeData ImplRowDescriptor::GetColumnAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const {
+  switch (field) {
+    case SQL_DESC_LENGTH:
+      if (GetTypeClasses(column) & TypeClass::Approximate) field = SQL_DESC_PRECISION;
+      break;
+    case SQL_DESC_OCTET_LENGTH:
+      if (GetTypeClasses(column) & TypeClass::Exact) field = SQL_DESC_DISPLAY_SIZE;
+      break;
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
+    case SQL_DESC_ALLOC_TYPE:
+    case SQL_DESC_ARRAY_STATUS_PTR:
+    case SQL_DESC_ROWS_PROCESSED_PTR:
+      kErrors.noSuchColumnAttribute.Throw();
+  }
+  return GetColumnField(column, static_cast<SQLSMALLINT>(field));
 }
 
 SQLSMALLINT ImplRowDescriptor::CountColumns() const {

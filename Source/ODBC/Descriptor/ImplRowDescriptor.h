@@ -19,9 +19,12 @@ class ImplRowDescriptor final : public Descriptor {
 
   // For SQLNumResultCols: 0 without columns.
   SQLSMALLINT GetColumnCount() const;
-  // For SQLColAttribute and SQLDescribeCol. Throws 07009 for a column that isn't there and HY091 for a field
-  // that columns don't have.
+  // For SQLDescribeCol. Throws 07009 for a column that isn't there and HY091 for a field that columns don't
+  // have, as the next ones do.
   AttributeData GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const;
+  std::uint64_t GetDescribedSize(SQLUSMALLINT column) const;
+  // For SQLColAttribute, which means something else by some fields.
+  AttributeData GetColumnAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const;
 
  private:
   SQLSMALLINT GetCount() const override;
@@ -30,6 +33,7 @@ class ImplRowDescriptor final : public Descriptor {
   void SetRecordField(SQLSMALLINT record, SQLSMALLINT field, const AttributeData& value) override;
 
   SQLSMALLINT CountColumns() const;
+  std::uint16_t GetTypeClasses(SQLUSMALLINT column) const;
   void CheckPopulated() const;
 
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;

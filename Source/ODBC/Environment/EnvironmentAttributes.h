@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "DSI/IEnvironment.h"
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 
 namespace Kovra::ODBC {

@@ -10,7 +10,7 @@
 
 #include "DSI/IResult.h"
 #include "DSI/IWarningSource.h"
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/IMessageSource.h"
 

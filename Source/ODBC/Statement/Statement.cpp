@@ -131,7 +131,6 @@ SQLRETURN Statement::SQLCancel() {
 void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose,
                         const std::stop_token& stop) {
   if (text.IsNull()) kErrors.nullPointer.Throw();
-  if (text.IsEmpty()) kErrors.invalidLength.Throw();
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
   if (driver.Get(DSI::DSI_DRIVER_TRACE_QUERIES) == 4)
@@ -368,10 +367,7 @@ SQLRETURN Statement::SQLDescribeColW(SQLUSMALLINT column, const TextOut& name, S
     };
     name.Write(m_ird->GetColumnField(column, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
     write(type, SQL_DESC_CONCISE_TYPE);
-    const DSI::IDriver& driver = GetDriver().GetDSIDriver();
-    const bool givesPrecision = IsColumnOf(TypeClass::Approximate, column) &&
-                                driver.Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1;
-    write(columnSize, givesPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
+    if (columnSize) *columnSize = m_ird->GetDescribedSize(column);
     write(decimalDigits, SQL_DESC_SCALE);
     write(nullable, SQL_DESC_NULLABLE);
   });
@@ -384,36 +380,12 @@ SQLRETURN Statement::SQLColAttributeW(SQLUSMALLINT column, SQLUSMALLINT field, c
     const DescriptorField* info = DescriptorFields::Find(static_cast<SQLSMALLINT>(field));
     LogSubject(kColAttribute.name, "FieldIdentifier", info ? info->name : nullptr, field);
     const AttributeData value =
-        isCount ? AttributeData(m_ird->GetColumnCount()) : GetColAttribute(column, field);
+        isCount ? AttributeData(m_ird->GetColumnCount()) : m_ird->GetColumnAttribute(column, field);
     if (value.GetType() == AttributeData::Type::WString)
       return text.Write(value.GetWStringValue(), GetDiagManager());
     if (number) *number = value.GetIntegerValue();
     text.WriteLength(sizeof(SQLINTEGER));
   });
-}
-
-AttributeData Statement::GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const {
-  switch (field) {
-    case SQL_DESC_LENGTH:
-      if (IsColumnOf(TypeClass::Approximate, column)) field = SQL_DESC_PRECISION;
-      break;
-    case SQL_DESC_OCTET_LENGTH:
-      if (IsColumnOf(TypeClass::Exact, column)) field = SQL_DESC_DISPLAY_SIZE;
-      break;
-    case SQL_DESC_DATETIME_INTERVAL_CODE:
-    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
-    case SQL_DESC_ALLOC_TYPE:
-    case SQL_DESC_ARRAY_STATUS_PTR:
-    case SQL_DESC_ROWS_PROCESSED_PTR:
-      kErrors.noSuchColumnAttribute.Throw();
-  }
-  return m_ird->GetColumnField(column, static_cast<SQLSMALLINT>(field));
-}
-
-bool Statement::IsColumnOf(std::uint16_t typeClass, SQLUSMALLINT column) const {
-  const std::int16_t type = m_ird->GetColumnField(column, SQL_DESC_CONCISE_TYPE).GetInt16Value();
-  const auto& types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetSqlTypeUtilities();
-  return types.GetTypeClasses(type) & typeClass;
 }
 
 // Attributes and names

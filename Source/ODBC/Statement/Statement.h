@@ -109,8 +109,6 @@ class Statement : public HandleObject, public TaskHost {
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   SQLRETURN Execute(std::stop_token stop);
   SQLRETURN Fetch(SQLSMALLINT orientation);
-  AttributeData GetColAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const;
-  bool IsColumnOf(std::uint16_t typeClass, SQLUSMALLINT column) const;
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
 
   // Where a function leaves the statement:

@@ -6,8 +6,8 @@
 #include <map>
 #include <mutex>
 
+#include "ODBC/Arguments.h"
 #include "ODBC/Attributes/StatementAttributeInfo.h"
-#include "ODBC/CInterface/Arguments.h"
 
 namespace Kovra::ODBC {
 

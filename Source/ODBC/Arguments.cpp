@@ -1,4 +1,4 @@
-#include "ODBC/CInterface/Arguments.h"
+#include "ODBC/Arguments.h"
 
 #include <algorithm>
 #include <climits>
@@ -22,6 +22,7 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
 }  // namespace
 
 kovra_wstring TextIn::Read(EncodingType ansiEncoding) const {
+  if (m_text && m_length < m_shortest && m_length != SQL_NTS) kErrors.invalidLength.Throw();
   return ReadText(m_form, m_text, m_length, false, ansiEncoding);
 }
 

@@ -23,15 +23,18 @@ enum class TextForm { Ansi, Wide };
 // operation receives it as a kovra_wstring, NULL for a null pointer.
 class TextIn {
  public:
-  TextIn(const SQLCHAR* text, SQLINTEGER length) : m_text(text), m_length(length), m_form(TextForm::Ansi) {}
-  TextIn(const SQLWCHAR* text, SQLINTEGER length) : m_text(text), m_length(length), m_form(TextForm::Wide) {}
+  TextIn(const SQLCHAR* text, SQLINTEGER length, SQLINTEGER shortest = 0)
+      : m_text(text), m_length(length), m_shortest(shortest), m_form(TextForm::Ansi) {}
+  TextIn(const SQLWCHAR* text, SQLINTEGER length, SQLINTEGER shortest = 0)
+      : m_text(text), m_length(length), m_shortest(shortest), m_form(TextForm::Wide) {}
 
-  // Throws HY090 for any other negative length.
+  // Throws HY090 for any other length below the shortest.
   kovra_wstring Read(EncodingType ansiEncoding) const;
 
  private:
   const void* m_text;
   SQLINTEGER m_length;
+  SQLINTEGER m_shortest;
   TextForm m_form;
 };
 
