@@ -33,6 +33,8 @@ inline constexpr Int16Property DSI_DRIVER_CHAR_ENCODING{14};   // of values of t
 inline constexpr Int16Property DSI_DRIVER_WCHAR_ENCODING{15};  // of values of the wide character types
 inline constexpr TextProperty DSI_DRIVER_XOPEN_CLI_YEAR{16};
 inline constexpr UInt32Property DSI_DRIVER_LEADING_ZERO{17};  // 1: "0.5" instead of ".5"
+// 1: connections get the credentials of the process's user
+inline constexpr UInt32Property DSI_DRIVER_LOCAL_CREDENTIALS{20};
 // 1: an interval's leading field is filled with zeros
 inline constexpr UInt32Property DSI_DRIVER_PAD_INTERVALS{21};
 // 1: catalog patterns are matched here, not by the data source

@@ -8,6 +8,7 @@
 #include "Support/EventHandler.h"
 #include "Support/ILogger.h"
 #include "Support/IMessageSource.h"
+#include "Support/Security/KovraCredentialFactory.h"
 
 namespace Kovra::DSI {
 
@@ -24,6 +25,11 @@ class IDriver : public IPropertySource {
 
   // Asked once. Null: nothing is told.
   virtual Support::EventHandler GetEventHandler() { return nullptr; }
+
+  // Where new connections get their credentials from, if the driver wants them to.
+  virtual std::unique_ptr<Support::ICredentialFactory> CreateCredentialFactory() {
+    return std::make_unique<Support::KovraCredentialFactory>(GetDriverLog());
+  }
 
   virtual Support::ILogger& GetDriverLog() = 0;
   virtual Support::IMessageSource& GetMessageSource() = 0;

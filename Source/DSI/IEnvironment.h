@@ -6,6 +6,7 @@
 #include "DSI/IPropertySource.h"
 #include "DSI/IWarningSource.h"
 #include "Support/ILogger.h"
+#include "Support/Security/ICredentials.h"
 
 namespace Kovra::DSI {
 
@@ -16,6 +17,8 @@ class IDriver;
 class IEnvironment : public IWarningSource, public IPropertySource {
  public:
   virtual std::unique_ptr<IConnection> CreateConnection() = 0;
+  // For drivers with DSI_DRIVER_LOCAL_CREDENTIALS.
+  virtual std::unique_ptr<IConnection> CreateConnection(std::unique_ptr<Support::ICredentials> credentials);
   virtual IDriver& GetDriver() = 0;
   virtual Support::ILogger& GetLog() = 0;
 };

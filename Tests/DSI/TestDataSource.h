@@ -61,7 +61,12 @@ class TestEnvironment : public DSIEnvironment {
  public:
   using DSIEnvironment::DSIEnvironment;
   std::unique_ptr<IConnection> CreateConnection() override { return s_createConnection(*this); }
+  std::unique_ptr<IConnection> CreateConnection(std::unique_ptr<Support::ICredentials> credentials) override {
+    s_hasCredentials = credentials != nullptr;
+    return CreateConnection();
+  }
 
+  inline static bool s_hasCredentials = false;  // the last connection
   // Tests that need more of a connection set their own.
   inline static std::function<std::unique_ptr<IConnection>(IEnvironment&)> s_createConnection =
       [](IEnvironment& environment) { return std::make_unique<TestConnection>(environment); };

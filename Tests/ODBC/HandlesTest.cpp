@@ -109,6 +109,16 @@ TEST(Handles, TryAgainAfterAFailedStart) {
   EXPECT_EQ(TestDriver::s_count, 0);
 }
 
+TEST(Handles, OfConnectionsHaveTheUsersCredentialsIfTheDriverWants) {
+  const SQLHANDLE environment = AllocateEnvironment();
+  Allocate(SQL_HANDLE_DBC, environment);
+  EXPECT_FALSE(DSI::TestEnvironment::s_hasCredentials);
+  DSI::GetCurrentDriver()->Set(DSI::DSI_DRIVER_LOCAL_CREDENTIALS, 1);
+  Allocate(SQL_HANDLE_DBC, environment);
+  EXPECT_TRUE(DSI::TestEnvironment::s_hasCredentials);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
+}
+
 TEST(Handles, MayComeAndGoInManyThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {

@@ -30,6 +30,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_WCHAR_ENCODING, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
     {DSI_DRIVER_XOPEN_CLI_YEAR, u"1995"},
     {DSI_DRIVER_LEADING_ZERO, 0},
+    {DSI_DRIVER_LOCAL_CREDENTIALS, 0},
     {DSI_DRIVER_PAD_INTERVALS, 0},
     {DSI_DRIVER_FILTER_CATALOG_RESULTS, 1},
     {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, 0},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "DSI/DSIProperties.h"
 #include "ODBC/Attributes/AttributeInfo.h"
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Driver/HandleMap.h"
@@ -35,13 +36,20 @@ SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output)
     if (handleType != SQL_HANDLE_DBC) kErrors.notOfEnvironment.Throw();
     if (!output) kErrors.nullPointer.Throw();
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
-    const auto connection = HandleMap::Create<Connection>(std::move(self), m_environment->CreateConnection());
+    const auto connection = HandleMap::Create<Connection>(std::move(self), CreateConnection());
     const std::lock_guard lock(m_lock);
     if (m_isClosed) return SQL_INVALID_HANDLE;  // freed meanwhile
     m_connections.push_back(connection);
     *output = connection->GetHandle();
     return SQL_SUCCESS;
   });
+}
+
+std::unique_ptr<DSI::IConnection> Environment::CreateConnection() {
+  DSI::IDriver& driver = m_environment->GetDriver();
+  if (driver.Get(DSI::DSI_DRIVER_LOCAL_CREDENTIALS) & 1)
+    return m_environment->CreateConnection(driver.CreateCredentialFactory()->GetLocalCredentials());
+  return m_environment->CreateConnection();
 }
 
 void Environment::SQLFreeHandle(Connection& connection) {

@@ -38,6 +38,7 @@ class Environment : public HandleObject {
   void EndTransaction();
 
  private:
+  std::unique_ptr<DSI::IConnection> CreateConnection();
   std::vector<std::shared_ptr<Connection>> GetConnections() const;
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
 
