@@ -259,7 +259,7 @@ inline constexpr Int16Property DSI_CONN_ANSI_ENCODING{173};
 inline constexpr UInt32Property DSI_CONN_RESERVED_174{174};
 inline constexpr UInt32Property DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR{175};
 inline constexpr UInt32Property DSI_CONN_PARAM_SET_FAILURE_FLAGS{176};
-inline constexpr UInt32Property DSI_CONN_BATCH_FLAGS{177};
+inline constexpr UInt32Property DSI_CONN_BATCH_FLAGS{177};  // 1: a batch ends at the first text that fails
 inline constexpr UInt32Property DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT{178};
 inline constexpr std::int32_t kConnectionPropertyCount = 178;
 

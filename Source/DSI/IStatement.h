@@ -3,7 +3,10 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <stop_token>
+#include <vector>
 
+#include "DSI/Batch.h"
 #include "DSI/IPropertySource.h"
 #include "DSI/IWarningSource.h"
 #include "Support/AttributeData.h"
@@ -24,6 +27,11 @@ class IStatement : public IWarningSource, public IAttributeSource {
 
   // Told of the name that the ODBC layer has made for the cursor, then of each that the application sets.
   virtual void OnCursorNameChanged(const Support::kovra_wstring& /*name*/) {}
+
+  // Executes texts without parameters that give no rows, one after the other. Their errors are in the result;
+  // warnings go to the listener while the batch runs. It goes on after a text that failed, unless the
+  // connection's DSI_CONN_BATCH_FLAGS have 1.
+  BatchResult ExecuteBatch(const std::vector<Support::kovra_wstring>& texts, std::stop_token stop = {});
 };
 
 }  // namespace Kovra::DSI

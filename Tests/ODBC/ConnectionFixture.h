@@ -70,6 +70,7 @@ class TestServer : public DSI::TestConnection {
   void Commit() override { Do("Commit"); }
   void Rollback() override { Do("Rollback"); }
   kovra_wstring ToNativeSQL(const kovra_wstring& sql, std::stop_token) override {
+    if (sql == u"untranslatable") throw DSI::DSIException(u"FuncNotSupported");
     if (sql == u"BEGIN") GetTransactionStateListener()->NotifyBegin();
     if (sql == u"ROLLBACK") GetTransactionStateListener()->NotifyRollback();
     return sql;

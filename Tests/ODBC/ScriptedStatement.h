@@ -27,13 +27,17 @@ inline constexpr SQLSMALLINT kColumnOrigin = 20001, kColumnNumber = 20002;
 //   syntax   can't be prepared
 //   typed    the rows have a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) too
 //   late     only executing tells the columns
+//   unknown  nobody counts the rows that are changed
+//   parameter  has one
+//   warning, complaint  posts a warning or an error to the statement
 //   failure  can't be executed
 //   broken   gives rows that can't be read
 //   wait     executing lasts until somebody cancels it; "2 rows wait": reading the third row does
 //   held     reading a row lasts as long as s_isHeld
 class ScriptedExecutor : public DSI::IQueryExecutor {
  public:
-  explicit ScriptedExecutor(std::string script) : m_script(std::move(script)) {
+  ScriptedExecutor(std::string script, DSI::IStatement& statement)
+      : m_script(std::move(script)), m_statement(statement) {
     if (Says("syntax")) throw DSI::DSIException(DIAG_42000, u"FuncNotSupported");
     ++s_count;
   }
@@ -44,12 +48,17 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     m_stop = std::move(stop);
     m_results.Clear();
     if (Says("failure")) throw DSI::DSIException(DIAG_23000, u"FuncNotSupported");
+    if (Says("warning")) m_statement.PostWarning(DSI::DSIException(DIAG_01000, u"FuncNotSupported"));
+    if (Says("complaint"))
+      m_statement.GetWarningListener()->PostError(DSI::DSIException(DIAG_23000, u"FuncNotSupported"));
     std::istringstream words(m_script);
     std::uint64_t number = 0;
     for (std::string word; words >> word;) {
       if (std::isdigit(static_cast<unsigned char>(word[0]))) number = std::stoul(word);
       if (word.starts_with("rows")) m_results.AddResult(std::make_unique<Rows>(*this, number));
-      if (word.starts_with("changed")) m_results.AddResult(std::make_unique<DSI::DSIRowCountResult>(number));
+      if (word.starts_with("changed"))
+        m_results.AddResult(
+            std::make_unique<DSI::DSIRowCountResult>(Says("unknown") ? std::nullopt : std::optional(number)));
     }
     if (Says("wait") && m_results.GetCount() == 0) WaitForCancel();
   }
@@ -58,6 +67,8 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   std::shared_ptr<const DSI::DSIResultSetColumns> GetPrepareMetadata() override {
     return Says("rows") && !Says("late") ? MakeColumns() : nullptr;
   }
+
+  std::uint16_t GetNumParams() override { return Says("parameter"); }
 
   inline static std::atomic<int> s_count = 0;       // executors alive
   inline static std::atomic<int> s_executions = 0;  // by all of them
@@ -132,6 +143,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   }
 
   const std::string m_script;
+  DSI::IStatement& m_statement;
   DSI::DSIResults m_results;
   std::stop_token m_stop;
 };
@@ -146,11 +158,12 @@ class ScriptedStatement : public DSI::DSIStatement {
 
  private:
   struct DataEngine : DSI::DSIDataEngine {
-    using DSIDataEngine::DSIDataEngine;
+    explicit DataEngine(DSI::IStatement& owner) : DSIDataEngine(owner), statement(owner) {}
     std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose,
                                                  std::stop_token) override {
-      return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8());
+      return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8(), statement);
     }
+    DSI::IStatement& statement;
   };
 };
 

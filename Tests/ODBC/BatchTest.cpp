@@ -1,0 +1,69 @@
+#include <gmock/gmock.h>
+
+#include "ConnectionFixture.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+namespace {
+
+// Batches are the data source's own business; the statement's diagnostics show what reaches applications.
+class BatchTest : public ConnectionFixture {
+ protected:
+  BatchTest() {
+    Connect();
+    m_handle = Allocate(SQL_HANDLE_STMT, m_connection);
+    m_statement = HandleMap::Lookup<Statement>(m_handle);
+  }
+  ~BatchTest() override {
+    m_statement.reset();
+    SQLDisconnect(m_connection);
+  }
+
+  // "5 ? error", with the last part of each key.
+  std::string Execute(const std::vector<kovra_wstring>& texts) {
+    std::string result;
+    for (const DSI::BatchEntry& entry : m_statement->GetDSIStatement().ExecuteBatch(texts)) {
+      result += result.empty() ? "" : " ";
+      for (const ErrorException& error : entry.errors) result += error.GetMessageKey().GetAsUtf8() + "!";
+      if (entry.errors.empty()) result += entry.rowCount ? std::to_string(*entry.rowCount) : "?";
+    }
+    return result;
+  }
+  std::string GetRecords() { return ConnectionFixture::GetRecords(SQL_HANDLE_STMT, m_handle, false); }
+
+  SQLHANDLE m_handle;
+  std::shared_ptr<Statement> m_statement;
+};
+
+TEST_F(BatchTest, TellsWhatBecameOfEachText) {
+  EXPECT_EQ(Execute({}), "");
+  EXPECT_EQ(Execute({u"5 changed", u"unknown changed", u"syntax", u"failure", u"0 changed"}),
+            "5 ? FuncNotSupported! FuncNotSupported! 0");
+  EXPECT_EQ(
+      Execute({u"2 rows", u"nothing", u"1 changed, 2 changed", u"parameter", u"7 changed"}),
+      "ExecuteBatchResultSet! ExecuteBatchNoResults! ExecuteBatchMultipleResults! ExecuteBatchParameters! 7");
+  EXPECT_EQ(GetRecords(), "");
+}
+
+TEST_F(BatchTest, MayEndAtTheFirstFailure) {
+  m_statement->GetParentConnection().GetDSIConnection().Set(DSI::DSI_CONN_BATCH_FLAGS, 1);
+  const int before = ScriptedExecutor::s_executions;
+  EXPECT_EQ(Execute({u"5 changed", u"failure", u"6 changed"}), "5 FuncNotSupported!");
+  EXPECT_EQ(ScriptedExecutor::s_executions, before + 2);
+}
+
+TEST_F(BatchTest, PassesWarningsOnAndKeepsErrors) {
+  DSI::IWarningListener* const listener = m_statement->GetDSIStatement().GetWarningListener();
+  EXPECT_EQ(Execute({u"1 changed warning", u"2 changed complaint"}), "1 FuncNotSupported!");
+  EXPECT_EQ(GetRecords(), "01000");
+  EXPECT_EQ(m_statement->GetDSIStatement().GetWarningListener(), listener);
+
+  // Before the text gets to the data engine, there is no result.
+  DSI::GetCurrentDriver()->Set(DSI::DSI_DRIVER_TRANSLATE_SQL, 1);
+  EXPECT_THROW(Execute({u"1 changed", u"untranslatable"}), DSI::DSIException);
+  EXPECT_EQ(m_statement->GetDSIStatement().GetWarningListener(), listener);
+}
+
+}  // namespace
+}  // namespace Kovra::ODBC
