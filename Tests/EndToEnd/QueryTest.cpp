@@ -22,6 +22,12 @@ std::string Numbers(int count) {
          ids + ") AS ids) AS numbers WHERE n <= " + std::to_string(count);
 }
 
+TEST_F(SampleData, FunctionEscapesAndDoublesAreWhatSettingsAskFor) {
+  Application application("DSN=Drill Sample;UseCustomSqlToCConverter=1;AdvancedProperties={ConvertToCast=1}");
+  EXPECT_EQ(application.Ask("SELECT {fn ABS(-5)}"), "5");
+  EXPECT_EQ(application.Ask("SELECT {fn CONVERT('3.141592653589793', SQL_DOUBLE)}"), "3.141592653589793");
+}
+
 TEST_F(SampleData, EveryTypeArrivesAsText) {
   Application application;
   ASSERT_EQ(application.Execute("SELECT * FROM sample.types ORDER BY id"), SQL_SUCCESS)

@@ -13,6 +13,7 @@
 #include "Halvo/Core/HVServerProperties.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
+#include "Halvo/DataEngine/FunctionEscapes.h"
 #include "Halvo/Setup/HVDialogUtils.h"
 #include "Halvo/Setup/HVMainDialog.h"
 #include "Support/Tools/Trace.h"
@@ -33,7 +34,7 @@ std::unique_ptr<Support::ILogger> CreateConnectionLog() {
 }  // namespace
 
 HVConnection::HVConnection(DSI::IEnvironment& environment)
-    : DSCommonConnection(environment), m_log(CreateConnectionLog()) {}
+    : DSCommonConnection(environment), m_log(CreateConnectionLog()), m_customTypes(*m_log) {}
 
 std::unique_ptr<DSI::IStatement> HVConnection::CreateStatement() {
   return std::make_unique<HVStatement>(*this, m_settings, *m_client);
@@ -53,10 +54,15 @@ bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
   });
 }
 
+const Support::TypeFactoryProvider& HVConnection::GetTypeFactoryProvider() const {
+  return m_settings.useCustomSqlToCConverter ? m_customTypes : DSCommonConnection::GetTypeFactoryProvider();
+}
+
 kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
-  if (!m_settings.removeQryCatalog) return sql;
+  const kovra_wstring text = m_settings.convertToCast ? RewriteFunctionEscapes(sql) : sql;
+  if (!m_settings.removeQryCatalog) return text;
   return DriverSupport::DSCatalogStripUtil::StripCatalog(
-      sql, [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
+      text, [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
 }
 
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {

@@ -2,6 +2,7 @@
 
 #include "DriverSupport/Core/DSCommonConnection.h"
 #include "Halvo/API/HalvoClient.h"
+#include "Halvo/Core/HVSqlConverterFactory.h"
 
 namespace Kovra::Halvo {
 
@@ -16,6 +17,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   // Whether the connection is dead, the client library knows best.
   Support::AttributeData GetProperty(std::int32_t id) const override;
   Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token stop) override;
+  const Support::TypeFactoryProvider& GetTypeFactoryProvider() const override;
   // AdvancedProperties may hold anything that a Drill client understands, secrets included.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
 
@@ -43,6 +45,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   void Log(const char* format, const Arguments&... arguments) const;
 
   const std::unique_ptr<Support::ILogger> m_log;
+  const HVTypeFactoryProvider m_customTypes;
   HVConnectionSettings m_settings;
   std::unique_ptr<HalvoClient> m_client;  // while connected
 };

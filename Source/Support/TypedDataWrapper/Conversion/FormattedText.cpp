@@ -70,17 +70,24 @@ void KeepWhole(FormattedText& text, const Format& format) {
   text.whenRefused = MAKE_STRING_RIGHT_TRUNCATION_ERROR();
 }
 
-FormattedText FormatFloatingPoint(double value, int significantDigits) {
+template <int kDigits>
+std::size_t WriteDigits(double value, char* out) {
+  return NumberConverter::ConvertDoubleToString(value, out, kDigits);
+}
+
+}  // namespace
+
+FormattedText FormatFloatingPoint(double value, std::size_t (*write)(double value, char* out)) {
   FormattedText text;
   if (!std::isfinite(value)) {
     const std::string_view name = std::isnan(value) ? "NaN" : value < 0 ? "-INFINITY" : "INFINITY";
     Finish(text, std::copy(name.begin(), name.end(), text.chars));
     return text;
   }
-  const std::size_t length = NumberConverter::ConvertDoubleToString(value, text.chars, significantDigits);
+  const std::size_t length = write(value, text.chars);
   Finish(text, text.chars + length);
-  // An exponent, which has three digits, is no use without its end.
-  const bool hasExponent = length > 5 && text.chars[length - 5] == 'e';
+  // An exponent, which has two or three digits, is no use without its end.
+  const bool hasExponent = length > 4 && (text.chars[length - 4] == 'e' || text.chars[length - 5] == 'e');
   const std::size_t point = std::string_view(text.chars, length).find('.');
   if (!hasExponent && point < length) {
     text.mustFit = static_cast<std::uint32_t>(point);
@@ -90,8 +97,6 @@ FormattedText FormatFloatingPoint(double value, int significantDigits) {
   }
   return text;
 }
-
-}  // namespace
 
 FormattedText FormatInteger(std::int64_t value) {
   FormattedText text;
@@ -107,10 +112,10 @@ FormattedText FormatInteger(std::uint64_t value) {
 
 FormattedText FormatValue(float value, const Format&) {
   // From a million on seven digits leave no fraction, and a half rounds up.
-  return FormatFloatingPoint(std::fabs(value) >= 1e6F ? std::round(value) : value, 7);
+  return FormatFloatingPoint(std::fabs(value) >= 1e6F ? std::round(value) : value, WriteDigits<7>);
 }
 
-FormattedText FormatValue(double value, const Format&) { return FormatFloatingPoint(value, 15); }
+FormattedText FormatValue(double value, const Format&) { return FormatFloatingPoint(value, WriteDigits<15>); }
 
 FormattedText FormatValue(const TDWExactNumericType& value, const Format& format) {
   FormattedText text;

@@ -49,6 +49,8 @@ struct FormattedText {
   }
 };
 
+// A floating point number, with the digits that `write` writes. It returns their count.
+FormattedText FormatFloatingPoint(double value, std::size_t (*write)(double value, char* out));
 FormattedText FormatInteger(std::int64_t value);
 FormattedText FormatInteger(std::uint64_t value);
 template <std::integral T>
