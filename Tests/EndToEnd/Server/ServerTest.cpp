@@ -109,6 +109,44 @@ TEST(Server, ARefusalSaysWhatToChange) {
   }
 }
 
+// Whether it hangs up between two messages or in one. The last one that can be lost says that all rows came.
+TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
+  const DrillServer server;
+  for (const char* fault : {"close", "half"}) {
+    int message = 1;
+    for (bool isLost = true; isLost; ++message) {
+      SCOPED_TRACE(fault + ("@" + std::to_string(message)));
+      const std::string connection = Reach(server.port, "AdvancedProperties={rowsPerBatch=200;fault=" +
+                                                            (fault + ("@" + std::to_string(message))) + "}");
+      std::string error = GetRefusal(connection);
+      if (error == "connected") {
+        Application application(connection);
+        SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
+        while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
+        isLost = result != SQL_NO_DATA;
+        error = application.GetError();
+      }
+      if (isLost) {
+        EXPECT_THAT(error, testing::StartsWith("08S01"));
+      }
+    }
+    EXPECT_GT(message, 10);
+  }
+}
+
+TEST(Server, ASilentServerEndsTheQueryInTime) {
+  const DrillServer server;
+  for (const char* message : {"3", "4", "6"}) {  // when it prepares, names the query, sends rows
+    Application application(
+        Reach(server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
+    const auto start = std::chrono::steady_clock::now();
+    SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
+    while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
+    EXPECT_THAT(application.GetError(), testing::StartsWith("HYT00")) << message;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+  }
+}
+
 TEST(Server, KerberosProvesWhoIsWho) {
   const KerberosServer kerberos({"drill/localhost"});
   const std::string settings = "AuthenticationType=Kerberos;Host=localhost",
