@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <deque>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -58,6 +59,9 @@ class Column {
   std::unique_ptr<SqlData> m_value;
   std::string m_text;
 };
+
+// Columns of every type with ordinary, extreme and invalid values.
+std::deque<Column> MakeColumns();
 
 // Fetches the value and shows what the application gets: "123.4", "12 01S07" with a warning, "22003" with an
 // error. The full length stands in parentheses where it isn't that of the text.

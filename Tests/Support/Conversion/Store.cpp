@@ -26,6 +26,22 @@ std::string FetchAsText(const SqlData& value) {
                                                 : std::string(buffer, target.GetConvertedLength());
 }
 
+std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptions& options) {
+  auto to = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType, options.isUnsigned);
+  if (to->IsCharacterData()) to->SetEncoding(options.encoding);
+  if (to->IsCharacterOrBinaryType()) to->SetLengthOrIntervalPrecision(0);  // any number
+  if (options.length >= 0) to->SetLengthOrIntervalPrecision(static_cast<std::size_t>(options.length));
+  if (options.precision >= 0) to->SetPrecision(static_cast<std::int16_t>(options.precision));
+  if (options.scale >= 0) to->SetScale(static_cast<std::int16_t>(options.scale));
+  return to;
+}
+
+std::string Tell(const ConversionResult* result, const SqlData& target) {
+  StateListener listener;
+  if (result != nullptr && result->PostToDiagnostics(listener, 1, 1, false)) return listener.state;
+  return Show(target) + (result != nullptr ? " " + listener.state : "");
+}
+
 }  // namespace
 
 std::string Show(const SqlData& value) {
@@ -55,19 +71,17 @@ std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlTy
   source.SetDataPointer(value.data() + 1);
   source.SetLength(value.size() - 1);
 
-  const auto to = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType, options.isUnsigned);
-  if (to->IsCharacterData()) to->SetEncoding(options.encoding);
-  if (to->IsCharacterOrBinaryType()) to->SetLengthOrIntervalPrecision(0);  // any number
-  if (options.length >= 0) to->SetLengthOrIntervalPrecision(static_cast<std::size_t>(options.length));
-  if (options.precision >= 0) to->SetPrecision(static_cast<std::int16_t>(options.precision));
-  if (options.scale >= 0) to->SetScale(static_cast<std::int16_t>(options.scale));
+  const auto to = MakeType(sqlType, options);
   const auto target = SqlDataFactory().CreateNewSqlData(*to);
 
-  StateListener listener;
-  const auto converter = SqlConverterFactory().CreateNewCToSqlConverter(from, *to);
-  const ConversionResult* const result = converter->Convert(source, *target);
-  if (result != nullptr && result->PostToDiagnostics(listener, 1, 1, false)) return listener.state;
-  return Show(*target) + (result != nullptr ? " " + listener.state : "");
+  return Tell(SqlConverterFactory().CreateNewCToSqlConverter(from, *to)->Convert(source, *target), *target);
+}
+
+std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options) {
+  const auto to = MakeType(sqlType, options);
+  const auto target = SqlDataFactory().CreateNewSqlData(*to);
+  const auto converter = SqlConverterFactory().CreateNewSqlToSqlConverter(source.GetMetadata(), *to);
+  return Tell(converter->Convert(source, *target), *target);
 }
 
 }  // namespace Kovra::Support

@@ -33,6 +33,9 @@ std::string Show(const SqlData& value);
 std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
                   const StoreOptions& options);
 
+// The same for a value of the data source, which becomes another one.
+std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options);
+
 // Text is given as UTF-8, whatever the C type.
 template <class T>
 std::string Store(std::int16_t cType, const T& value, std::int16_t sqlType,

@@ -55,7 +55,8 @@ struct ParsedInterval {
 };
 
 // Reads fields with the marks between them, such as 3 12:30:15.5.
-Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, ParsedInterval& out) {
+Report ParseIntervalFields(std::string_view text, IntervalText kind, const IntervalFormat& format,
+                           ParsedInterval& out) {
   using enum IntervalField;
   text = TrimBlanks(text);
   out.fields.isNegative = TakeIntervalSign(text);
@@ -73,9 +74,9 @@ Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, 
     field = Second;
   } else if (text.starts_with(':')) {
     std::string_view rest = text.substr(1);
-    TakeDigits(rest);
+    const bool areTwoNumbers = !TakeDigits(rest).empty() && rest.empty();
     const bool endsInSeconds =
-        rest.starts_with('.') || (rest.empty() && format.GetLeading() >= Minute && format.HasSeconds());
+        rest.starts_with('.') || (areTwoNumbers && format.GetLeading() >= Minute && format.HasSeconds());
     field = endsInSeconds ? Minute : Hour;
   }
   if ((field <= Month) != (format.GetLeading() <= Month)) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
@@ -87,6 +88,7 @@ Report ParseIntervalFields(std::string_view text, const IntervalFormat& format, 
     if (field == Month || field == Fraction || text[0] != separator)
       return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
     text.remove_prefix(1);
+    if (text.empty() && kind == IntervalText::Plain && field != Year) break;
     field = GetNextField(field);
     digits = TakeDigits(text);
     if (field == Fraction && digits.size() > 9) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
@@ -166,6 +168,17 @@ template Report ParseNumber(std::string_view, float&);
 template Report ParseNumber(std::string_view, double&);
 template Report ParseNumber(std::string_view, TDWExactNumericType&);
 
+Report ParseNumeric(std::string_view text, NumericFormat format, TDWExactNumericType& out) {
+  const Report report = ParseNumber(text, out);
+  if (!report.IsGood()) return report;
+  if (format.mostUntestedDigits > 0) {
+    const std::string_view mantissa = text.substr(0, text.find_first_of("eE"));
+    if (std::ranges::count_if(mantissa, StringUtils::IsDigit) <= format.mostUntestedDigits)
+      format.mostPrecision = std::numeric_limits<std::int16_t>::max();
+  }
+  return FitNumeric(out, format);
+}
+
 Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out) {
   if (part == DateTimePart::Time) noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   text = TrimBlanks(text);
@@ -185,14 +198,15 @@ Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime
   return isComplete && out.Set(text, false) && out.IsValid() ? Report() : MAKE_INVALID_CHAR_VALUE_FOR_CAST();
 }
 
-Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFields& out) {
-  const std::optional<IntervalLiteral> literal = ParseIntervalLiteral(text);
+Report ParseInterval(std::string_view text, IntervalText kind, const IntervalFormat& to,
+                     IntervalFields& out) {
+  const auto literal = kind == IntervalText::Plain ? std::nullopt : ParseIntervalLiteral(text);
   if (literal && (literal->first != to.GetLeading() || literal->last != to.GetTrailing()))
     return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
 
   ParsedInterval parsed;
   bool truncated = false;
-  Report report = ParseIntervalFields(literal ? literal->value : text, to, parsed);
+  Report report = ParseIntervalFields(literal ? literal->value : text, kind, to, parsed);
   if (literal && report.IsGood()) {
     parsed.fields.isNegative ^= literal->isNegative;
     report = CheckIntervalLiteral(*literal, to, parsed, truncated);

@@ -15,6 +15,9 @@ namespace Kovra::Support {
 template <class T>
 Report ParseNumber(std::string_view text, T& out);
 
+// A number that fits a NUMERIC(precision, scale).
+Report ParseNumeric(std::string_view text, NumericFormat format, TDWExactNumericType& out);
+
 // What a text must have to become a date, a time or a timestamp.
 enum class DateTimePart { Date, Time, Both };
 // A date, a time or both, also as an ODBC escape such as {d '2020-02-29'}. A date without a time begins at
@@ -22,9 +25,12 @@ enum class DateTimePart { Date, Time, Both };
 // `noDateTime`, unless a time is wanted.
 Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out);
 
-// A plain value such as 3 12:30:00, whose fields are read as the type of interval wants it, or a whole
-// literal such as INTERVAL '3 12:30:00' DAY TO SECOND, which must be of that type.
-Report ParseInterval(std::string_view text, const IntervalFormat& to, IntervalFields& out);
+// How intervals are written. Applications may write a whole literal such as INTERVAL '3 12:30:00' DAY TO
+// SECOND, which must be of the type that is wanted. A data source's texts are plain, but may end behind a
+// mark: 5: is 5 hours.
+enum class IntervalText : std::uint8_t { AlsoLiteral, Plain };
+// A plain value is one such as 3 12:30:00, whose fields are read as the type of interval wants it.
+Report ParseInterval(std::string_view text, IntervalText kind, const IntervalFormat& to, IntervalFields& out);
 
 Report ParseGuid(std::string_view text, TDWGuid& out);
 

@@ -8,8 +8,10 @@ namespace Kovra::Support {
 
 Report Convert(const IntervalFields& value, const Format& format, TDWExactNumericType& out) {
   const IntervalFormat& interval = format.sourceInterval;
-  // A whole 0 fits even where no digit does.
   const std::uint32_t whole = value[interval.GetLeading()];
+  const bool isLimited = format.direction == Direction::SqlToSql && interval.HasSeconds();
+  if (isLimited && whole > kLargestIntervalField) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+  // A whole 0 fits even where no digit does.
   const int wholeDigits =
       whole == 0 && !interval.HasSeconds() ? 0 : NumberConverter::GetNumberOfDigits(whole);
   if (wholeDigits > format.targetNumeric.mostWholeDigits) return NumericOutOfRange(value.isNegative);

@@ -93,14 +93,13 @@ Report Convert(std::string_view text, const Format& format, T& out) {
     const Report report = ParseDateTime(text, kPart, format.noDateTime, timestamp);
     return report.IsGood() ? ConvertDateTime(timestamp, format.targetPrecision, out) : report;
   } else if constexpr (std::same_as<T, IntervalFields>) {
-    return ParseInterval(text, format.targetInterval, out);
+    return ParseInterval(text, format.intervalText, format.targetInterval, out);
   } else if constexpr (std::same_as<T, TDWGuid>) {
     return ParseGuid(text, out);
+  } else if constexpr (std::same_as<T, TDWExactNumericType>) {
+    return ParseNumeric(text, format.targetNumeric, out);
   } else {
-    const Report report = ParseNumber(text, out);
-    if constexpr (std::same_as<T, TDWExactNumericType>)
-      return report.IsGood() ? FitNumeric(out, format.targetNumeric) : report;
-    return report;
+    return ParseNumber(text, out);
   }
 }
 

@@ -56,21 +56,23 @@ inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
 }
 
 // Writes whole bytes, as two digits each.
-std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t room) {
-  const std::size_t count = std::min(m_rest.size(), room / m_unitSize / 2);
+std::size_t DataWriter::WriteDigits(std::span<const std::byte> bytes, std::byte* target,
+                                    std::size_t room) const {
   std::byte* out = target;
-  for (const std::byte byte : m_rest.first(count)) {
+  for (const std::byte byte : bytes.first(std::min(bytes.size(), room / m_unitSize / 2))) {
     constexpr char kDigits[] = "0123456789ABCDEF";
     const auto value = static_cast<std::uint8_t>(byte);
     const char digits[] = {kDigits[value >> 4], kDigits[value & 15]};
     out = PutCharacters(out, digits, 2, m_encoding);
   }
-  m_rest = m_rest.subspan(count);
   return static_cast<std::size_t>(out - target);
 }
 
 inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
-  return m_kind == Kind::Recode ? Recode(target, room) : WriteDigits(target, room);
+  if (m_kind == Kind::Recode) return Recode(target, room);
+  const std::size_t length = WriteDigits(m_rest, target, room);
+  m_rest = m_rest.subspan(length / m_unitSize / 2);
+  return length;
 }
 
 std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
@@ -111,6 +113,24 @@ DataWriter::Piece DataWriter::Write(Room target) {
     Terminate(target.data + length, target);
   }
   return {length, HasMore()};
+}
+
+DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Room target) {
+  if (m_kind == Kind::Recode) {
+    Start(data, size);
+    return Write(target);
+  }
+  const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
+  const std::size_t length =
+      m_kind == Kind::Copy ? Copy(bytes, target) : WriteDigits(bytes, target.data, GetRoom(target));
+  return {length, length < Measure(data, size)};
+}
+
+std::size_t DataWriter::Measure(const void* data, std::size_t size) {
+  if (m_kind == Kind::Copy) return size & ~(m_sourceUnitSize - 1);
+  if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
+  Start(data, size);
+  return MeasureRest();
 }
 
 Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {

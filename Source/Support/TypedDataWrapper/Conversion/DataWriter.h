@@ -45,6 +45,9 @@ class DataWriter {
     return written == size && HasRoomForTerminator(target) ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
   }
 
+  // The length of the whole value in bytes, without a terminator.
+  std::size_t Measure(const void* data, std::size_t size);
+
   // Begins with another value, whose bytes must stay until it has been written.
   void Start(const void* data, std::size_t size);
 
@@ -56,6 +59,9 @@ class DataWriter {
     bool hasMore;
   };
   Piece Write(Room target);
+  // Begins with another value and writes its first piece. Any number of threads may do so at once, and
+  // measure, unless the writer re-encodes.
+  Piece WriteFirst(const void* data, std::size_t size, Room target);
 
  private:
   enum class Kind : std::uint8_t { Copy, Hex, Recode };
@@ -83,7 +89,7 @@ class DataWriter {
   std::size_t WriteConverted(std::byte* target, std::size_t room);
   std::size_t Convert(std::byte* target, std::size_t room);
   std::size_t Recode(std::byte* target, std::size_t room);
-  std::size_t WriteDigits(std::byte* target, std::size_t room);
+  std::size_t WriteDigits(std::span<const std::byte> bytes, std::byte* target, std::size_t room) const;
   std::size_t TakeDivided(std::byte* target, std::size_t room);
 
   Kind m_kind = Kind::Copy;

@@ -17,6 +17,9 @@ bool IsBit(const TypeMetadata& type) {
 bool IsTime(const TypeMetadata& type) {
   return type.GetTDWType() == TDW_SQL_TYPE_TIME || type.GetTDWType() == TDW_C_TYPE_TIME;
 }
+bool IsSecond(const TypeMetadata& type) {
+  return type.GetTDWType() == TDW_SQL_INTERVAL_SECOND || type.GetTDWType() == TDW_C_INTERVAL_SECOND;
+}
 bool IsTimestamp(const TypeMetadata& type) { return type.IsTimeOrTimestampType() && !IsTime(type); }
 
 std::int16_t GetFractionDigits(const TypeMetadata& type) {
@@ -46,7 +49,7 @@ NumericFormat GetNumericStructFormat(const TypeMetadata& source, const TypeMetad
   const std::int16_t precision = std::clamp<std::int16_t>(target.GetPrecision(), 0, 127);
   const std::int16_t scale = std::clamp<std::int16_t>(target.GetScale(), -128, 127);
   const auto mostWholeDigits = static_cast<std::int16_t>(target.GetPrecision() - target.GetScale());
-  if (source.IsIntervalType() && source.GetTDWType() != TDW_SQL_INTERVAL_SECOND)
+  if (source.IsIntervalType() && !IsSecond(source))
     return {.precision = static_cast<std::int16_t>(source.GetLength()),
             .mostWholeDigits = mostWholeDigits,
             .isRescaled = false};
@@ -54,19 +57,22 @@ NumericFormat GetNumericStructFormat(const TypeMetadata& source, const TypeMetad
   return {precision, scale, static_cast<std::int16_t>(mostPrecision), mostWholeDigits};
 }
 
-// What a parameter must fit depends on where its value comes from. Whole numbers keep the scale 0.
-NumericFormat GetParameterFormat(const TypeMetadata& source, const TypeMetadata& target) {
+// What a NUMERIC or DECIMAL tests depends on where its value comes from. Whole numbers keep the scale 0.
+NumericFormat GetNumericFormat(const TypeMetadata& source, const TypeMetadata& target, Direction direction) {
   constexpr std::int16_t kAny = std::numeric_limits<std::int16_t>::max();
   const std::int16_t precision = target.GetPrecision(), scale = target.GetScale();
+  const bool isNumeric = target.GetTDWType() == TDW_SQL_NUMERIC;
+  const bool isParameter = direction == Direction::CToSql;
   NumericFormat format = {precision, scale, kAny, kAny};
   if (source.IsIntervalType()) {
     format.mostWholeDigits = static_cast<std::int16_t>(std::max(precision - scale, 0));
-    format.isRescaled = source.GetTDWType() == TDW_C_INTERVAL_SECOND;
+    format.isRescaled = IsSecond(source);
   } else if (source.IsExactNumericType()) {
-    const bool isTested = target.GetTDWType() == TDW_SQL_NUMERIC && precision < source.GetPrecision();
-    if (isTested) format.mostPrecision = precision;
-  } else if (IsBit(source)) {
+    if (isNumeric && precision < source.GetPrecision()) format.mostPrecision = precision;
+  } else if (IsBit(source) || (source.IsIntegerType() && !isParameter)) {
     format.isRescaled = false;
+  } else if (source.IsCharacterData() && !isParameter) {
+    if (isNumeric) format.mostPrecision = format.mostUntestedDigits = precision;
   } else {
     format.mostPrecision = precision;
     format.isRescaled = !source.IsIntegerType();
@@ -104,6 +110,8 @@ Format::Format(const TypeMetadata& source, const TypeMetadata& target, Direction
     SetFetching(source, target);
   else if (direction == Direction::CToSql)
     SetParameter(source, target);
+  else
+    SetValueToValue(source, target);
 }
 
 void Format::SetFetching(const TypeMetadata& source, const TypeMetadata& target) {
@@ -127,9 +135,21 @@ void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target
   if (source.IsIntervalType() && source.GetPrecision() != sourceInterval.precision)
     sourceInterval = {.type = sourceInterval.type, .leadingPrecision = 0};
   if (target.IsExactNumericType()) {
-    targetNumeric = GetParameterFormat(source, target);
+    targetNumeric = GetNumericFormat(source, target, direction);
     if (source.IsExactNumericType()) sourceScale = source.GetScale();
   }
+}
+
+void Format::SetValueToValue(const TypeMetadata& source, const TypeMetadata& target) {
+  const bool isAsText = target.IsCharacterData();
+  if (isAsText && IsTime(source)) loss = CONV_STRING_RIGHT_TRUNCATION;
+  // What the target has no field for; digits cut from a fraction are a smaller loss.
+  if (target.IsIntervalType() && !targetInterval.HasSeconds() &&
+      (source.IsIntervalType() || source.IsCharacterData()))
+    loss = CONV_INTERVAL_FIELD_OVERFLOW;
+  isSourceChecked = isAsText && source.IsIntervalType();
+  intervalText = IntervalText::Plain;
+  if (target.IsExactNumericType()) targetNumeric = GetNumericFormat(source, target, direction);
 }
 
 // A truncation tells on which side of the exact value the kept one lies, an overflow whether it is too large.

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "Support/EncodingType.h"
+#include "Support/TypedDataWrapper/Conversion/CharacterRules.h"
 #include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
 #include "Support/TypedDataWrapper/Conversion/NumberRules.h"
 #include "Support/TypedDataWrapper/Conversion/Report.h"
@@ -43,8 +44,9 @@ struct Format {
   TextOptions text = g_textOptions;
   std::size_t mostLength = 0;  // characters or bytes that a parameter may have; 0 for any number
 
-  ResultKind loss;       // CONV_NONE: it isn't worth a word
-  Report noDateTime;     // for text that is empty or a broken escape
+  ResultKind loss;    // CONV_NONE: it isn't worth a word
+  Report noDateTime;  // for text that is empty or a broken escape
+  IntervalText intervalText = IntervalText::AlsoLiteral;
   bool isSourceChecked;  // fields of times and intervals may be anything, and what can't be is refused
   // A SQL_NUMERIC_STRUCT's own scale doesn't count, but the one that its parameter was bound with.
   std::optional<std::int16_t> sourceScale;
@@ -52,6 +54,7 @@ struct Format {
  private:
   void SetFetching(const TypeMetadata& source, const TypeMetadata& target);
   void SetParameter(const TypeMetadata& source, const TypeMetadata& target);
+  void SetValueToValue(const TypeMetadata& source, const TypeMetadata& target);
   Report JudgeLoss(Report report) const;
 };
 

@@ -84,9 +84,10 @@ Report ConvertNumber(const S& value, Bit& out) {
 struct NumericFormat {
   std::int16_t precision = 38;
   std::int16_t scale = 0;
-  std::int16_t mostPrecision = 38;    // of the number once it has the scale
-  std::int16_t mostWholeDigits = 38;  // of the leading field of an interval
-  bool isRescaled = true;             // or whole numbers stay whole, whatever the scale
+  std::int16_t mostPrecision = 38;      // of the number once it has the scale
+  std::int16_t mostWholeDigits = 38;    // of the leading field of an interval
+  std::int16_t mostUntestedDigits = 0;  // a text of so few digits fits, whatever becomes of them
+  bool isRescaled = true;               // or whole numbers stay whole, whatever the scale
 };
 
 // Cuts the number to the scale.

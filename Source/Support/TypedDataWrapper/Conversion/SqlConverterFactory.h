@@ -6,6 +6,7 @@
 #include "Support/TypedDataWrapper/Conversion/ICToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
+#include "Support/TypedDataWrapper/Conversion/ISqlToSqlConverter.h"
 
 namespace Kovra::Support {
 
@@ -15,9 +16,10 @@ class SqlTypeMetadata;
 class TypeConversionInfo;
 class TypeMetadata;
 
-// Makes the converter for a column or a parameter and the C type that it is bound to. The facts are
-// constants, so that a factory costs nothing; every connection has its own, and a product may derive one to
-// replace converters. Any number of threads may ask at once. The converters don't refer to it.
+// Makes the converter for a column or a parameter and the C type that it is bound to, or between two SQL
+// types. The facts are constants, so that a factory costs nothing; every connection has its own, and a
+// product may derive one to replace converters. Any number of threads may ask at once. The converters don't
+// refer to it.
 class SqlConverterFactory {
  public:
   virtual ~SqlConverterFactory() = default;
@@ -35,6 +37,10 @@ class SqlConverterFactory {
   std::unique_ptr<ICToSqlConverter> CreateNewCToSqlConverter(const SqlCTypeMetadata& source,
                                                              const SqlTypeMetadata& target) const;
 
+  // Between values of the data source.
+  std::unique_ptr<ISqlToSqlConverter> CreateNewSqlToSqlConverter(const SqlTypeMetadata& source,
+                                                                 const SqlTypeMetadata& target) const;
+
   // Whether a converter exists between two types, in this direction.
   static bool CanConvert(TDWType source, TDWType target);
 
@@ -51,6 +57,8 @@ class SqlConverterFactory {
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
   virtual std::unique_ptr<ICToSqlConverter> CreateNewCustomCToSqlConverter(
       const SqlCTypeMetadata& source, const SqlTypeMetadata& target) const;
+  virtual std::unique_ptr<ISqlToSqlConverter> CreateNewCustomSqlToSqlConverter(
+      const SqlTypeMetadata& source, const SqlTypeMetadata& target) const;
 
  private:
   [[noreturn]] void ThrowUnsupportedConversionException(const TypeMetadata& source,

@@ -53,6 +53,7 @@ Report TellCut(const Format& format, SqlData& target) {
 
 Report StoreText(const FormattedText& text, const Format& format, SqlData& target) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(format.targetEncoding);
+  target.SetConvertedLength(text.GetLength() * unitSize);
   const std::size_t limit = format.mostLength == 0 ? text.GetLength() : format.mostLength;
   target.SetLength(std::min(text.GetLength(), limit) * unitSize);
   Report report;
@@ -68,25 +69,48 @@ Report StoreData(DataWriter& writer, const void* data, std::size_t size, const F
   // Few encodings shift between their characters, which can take more.
   for (std::size_t room = writer.GetMaxLength(size);; room *= 2) {
     target.SetLength(room);
-    writer.Start(data, size);
-    piece = writer.Write({target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+    try {
+      piece =
+          writer.WriteFirst(data, size, {target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+    } catch (...) {
+      target.SetLength(0);
+      throw;
+    }
     if (!piece.hasMore || target.GetLength() < room) break;
   }
   target.SetLength(piece.length);
+  target.SetConvertedLength(piece.hasMore ? writer.Measure(data, size) : piece.length);
   return piece.hasMore || !HasAllowedLength(target, format) ? TellCut(format, target) : Report();
 }
 
 Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
-  const SingleByteText text(value, format.sourceEncoding);
-  if (!text.IsValid()) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
-  target.SetLength(text.Get().size() / 2);
-  const std::string_view digits = text.Get().substr(0, target.GetLength() * 2 + 1);
+  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(format.sourceEncoding);
+  const std::size_t digitCount = value.size / unitSize;
+  target.SetLength(digitCount / 2);
+  const std::size_t readCount = std::min(digitCount, target.GetLength() * 2 + 1);
   auto* const bytes = static_cast<std::byte*>(target.GetBuffer());
-  const std::byte* const end = HexParser(format.direction == Direction::CToSql).Parse(digits, bytes);
-  if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
+  std::byte* end = bytes;
+  HexParser parser(format.direction == Direction::CToSql);
+  // Wide text is read in pieces that need no memory of their own.
+  constexpr std::size_t kPiece = 250;
+  for (std::size_t i = 0; i < readCount; i += kPiece) {
+    const auto* const next = static_cast<const std::byte*>(value.data) + i * unitSize;
+    const SingleByteText text({next, std::min(kPiece, readCount - i) * unitSize}, format.sourceEncoding);
+    end = text.IsValid() ? parser.Parse(text.Get(), end) : nullptr;
+    if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
+  }
   target.SetLength(static_cast<std::size_t>(end - bytes));
-  const bool isWhole = digits.size() == text.Get().size();
+  const bool isWhole = readCount == digitCount;
+  target.SetConvertedLength(isWhole ? target.GetLength() : digitCount / 2);
   return isWhole && HasAllowedLength(target, format) ? Report() : TellCut(format, target);
+}
+
+Report StoreImage(const BinaryImage& image, SqlData& target) {
+  target.SetLength(image.GetSize());
+  target.SetConvertedLength(image.GetSize());
+  if (target.GetLength() < image.GetSize()) return Refuse(MAKE_NUMERIC_OUT_OF_RANGE(2), target);
+  std::memcpy(target.GetBuffer(), image.GetData(), image.GetSize());
+  return {};
 }
 
 }  // namespace Kovra::Support

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "Support/TypedDataWrapper/Conversion/BinaryImage.h"
 #include "Support/TypedDataWrapper/Conversion/DataWriter.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
 #include "Support/TypedDataWrapper/Conversion/PlainValues.h"
@@ -10,7 +11,7 @@
 
 // Stores text and bytes in the holder of a SQL value, which grows to fit them. All answer what there is to
 // tell; a refused value leaves an empty holder. A holder that keeps less room than it is asked for gets what
-// fits.
+// fits. The converted length is that of the whole value.
 namespace Kovra::Support {
 
 // The text of any other value.
@@ -22,6 +23,9 @@ Report StoreData(DataWriter& writer, const void* data, std::size_t size, const F
 
 // Bytes that are written as pairs of hexadecimal digits.
 Report StoreHexText(const Text& text, const Format& format, SqlData& target);
+
+// The bytes of a value of fixed size, which are no use unless they are whole.
+Report StoreImage(const BinaryImage& image, SqlData& target);
 
 // What a declared length counts: code points, in encodings other than Unicode's as many as have room for any
 // character. The counts of the pieces of a Unicode text add up, wherever they end.

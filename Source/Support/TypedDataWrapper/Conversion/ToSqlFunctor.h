@@ -26,11 +26,15 @@ class ToSqlFunctor {
     if constexpr (std::same_as<Target, Text>) {
       return m_format.Judge(StoreText(FormatValue(value, m_format), m_format, target));
     } else if constexpr (std::same_as<Target, Bytes>) {
-      return StoreHexText(value, m_format, target);
+      if constexpr (std::same_as<Source, Text>)
+        return StoreHexText(value, m_format, target);
+      else
+        return StoreImage(BinaryImage(value, m_format), target);
     } else {
       Target out{};
       const Report report = Convert(value, m_format, out);
       if (report.stored) SqlEdge<Target>::Store(out, m_format, target.GetBuffer());
+      target.SetConvertedLength(target.GetLength());
       return m_format.Judge(report);
     }
   }

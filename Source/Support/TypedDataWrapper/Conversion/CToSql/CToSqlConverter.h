@@ -21,7 +21,6 @@ class CToSqlConverter final : public ICToSqlConverter {
     target.SetNull(source.IsNull());
     if (source.IsNull()) return nullptr;
     const Report report = m_functor(source.GetValue(), source.GetLength(), target);
-    target.SetConvertedLength(target.GetLength());
     return report.IsGood() ? nullptr : ConversionResult::Get(report);
   }
 

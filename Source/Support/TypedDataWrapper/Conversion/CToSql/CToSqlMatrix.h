@@ -3,37 +3,13 @@
 #include <bit>
 #include <cstdint>
 
-#include "Support/TypedDataWrapper/TDWType.h"
+#include "Support/TypedDataWrapper/Conversion/SqlTypeSets.h"
 
 // Which SQL types the values of a C type can become.
 namespace Kovra::Support {
 
-namespace CToSqlMatrix {
-
-// One bit for each SQL type, from TDW_SQL_CHAR on.
-template <class... Types>
-constexpr std::uint64_t MakeSet(Types... types) {
-  return ((std::uint64_t{1} << (types - TDW_SQL_CHAR)) | ...);
-}
-constexpr std::uint64_t MakeRange(TDWType first, TDWType last) {
-  return (MakeSet(last) << 1) - MakeSet(first);
-}
-
-inline constexpr std::uint64_t kAll = MakeRange(TDW_SQL_CHAR, TDW_SQL_GUID);
-inline constexpr std::uint64_t kText = MakeRange(TDW_SQL_CHAR, TDW_SQL_WLONGVARCHAR);
-inline constexpr std::uint64_t kExact = MakeRange(TDW_SQL_NUMERIC, TDW_SQL_UBIGINT);
-inline constexpr std::uint64_t kYearMonth =
-    MakeSet(TDW_SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_MONTH, TDW_SQL_INTERVAL_YEAR_TO_MONTH);
-inline constexpr std::uint64_t kDayTime =
-    MakeRange(TDW_SQL_INTERVAL_DAY, TDW_SQL_INTERVAL_YEAR_TO_MONTH) & ~kYearMonth;
-inline constexpr std::uint64_t kSingleFields =
-    MakeSet(TDW_SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_MONTH, TDW_SQL_INTERVAL_DAY, TDW_SQL_INTERVAL_HOUR,
-            TDW_SQL_INTERVAL_MINUTE, TDW_SQL_INTERVAL_SECOND);
-
-}  // namespace CToSqlMatrix
-
 constexpr std::uint64_t GetSqlTypesOf(TDWType cType) {
-  using namespace CToSqlMatrix;
+  using namespace SqlTypeSets;
   switch (cType) {
     case TDW_C_CHAR:
     case TDW_C_WCHAR:
@@ -51,8 +27,7 @@ constexpr std::uint64_t GetSqlTypesOf(TDWType cType) {
     case TDW_C_ULONG:
     case TDW_C_FLOAT:
     case TDW_C_DOUBLE:
-      return kText | kExact | kSingleFields |
-             MakeSet(TDW_SQL_BIT, TDW_SQL_REAL, TDW_SQL_FLOAT, TDW_SQL_DOUBLE);
+      return kText | kNumbers | kSingleFields;
     case TDW_C_TYPE_DATE:
       return kText | MakeSet(TDW_SQL_TYPE_DATE, TDW_SQL_TYPE_TIMESTAMP);
     case TDW_C_TYPE_TIME:

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlConverter.h"
+#include "Support/TypedDataWrapper/Conversion/ToSqlFunctor.h"
+#include "Support/TypedDataWrapper/SqlData.h"
+
+namespace Kovra::Support {
+
+// Converts value by value: the functor does the work, this adds NULL.
+template <class Functor>
+class SqlToSqlConverter final : public ISqlToSqlConverter {
+ public:
+  SqlToSqlConverter(const SqlTypeMetadata& source, const SqlTypeMetadata& target)
+      : m_functor(source, target, Direction::SqlToSql) {}
+
+  const ConversionResult* Convert(const SqlData& source, SqlData& target) override {
+    target.SetNull(source.IsNull());
+    if (source.IsNull()) return nullptr;
+    const Report report = m_functor(source.GetBuffer(), source.GetLength(), target);
+    return report.IsGood() ? nullptr : ConversionResult::Get(report);
+  }
+
+ private:
+  Functor m_functor;
+};
+
+template <class Functor>
+OwningPtr<ISqlToSqlConverter> CreateSqlToSqlConverter(const SqlTypeMetadata& source,
+                                                      const SqlTypeMetadata& target) {
+  return std::make_unique<SqlToSqlConverter<Functor>>(source, target);
+}
+
+// Whether the matrix has types of these kinds that are not always refused.
+constexpr bool AreKindsConvertible(std::size_t source, std::size_t target) {
+  for (std::size_t from = 0; from < kSqlValueKindOfType.size(); ++from) {
+    if (kSqlValueKindOfType[from] != source) continue;
+    const auto type = static_cast<TDWType>(TDW_SQL_CHAR + from);
+    const std::uint64_t targets = GetSqlTargetsOf(type) & ~GetRefusedTargetsOf(type);
+    for (std::size_t to = 0; to < kSqlValueKindOfType.size(); ++to)
+      if (kSqlValueKindOfType[to] == target && (targets >> to & 1) != 0) return true;
+  }
+  return false;
+}
+
+template <class Source, class Target>
+constexpr SqlToSqlCreator MakeSqlToSqlCreator() {
+  if constexpr (AreKindsConvertible(kSqlValueKind<Source>, kSqlValueKind<Target>))
+    return &CreateSqlToSqlConverter<ToSqlFunctorOf<SqlEdge, Source, Target>>;
+  else
+    return nullptr;
+}
+
+template <class Source>
+const SqlToSqlCreators& GetSqlToSqlCreators() {
+  static constexpr SqlToSqlCreators kCreators = []<std::size_t... I>(std::index_sequence<I...>) {
+    return SqlToSqlCreators{MakeSqlToSqlCreator<Source, std::tuple_element_t<I, SqlValueKinds>>()...};
+  }
+  (std::make_index_sequence<kSqlValueKindCount>());
+  return kCreators;
+}
+
+}  // namespace Kovra::Support
