@@ -47,7 +47,8 @@ def unpack(folder):
     with open(folder / "lock", "w") as lock:
         fcntl.flock(lock, fcntl.LOCK_EX)
         if not (folder / "complete").exists():
-            subprocess.run(["apt-get", "download", "-qq", "-o", "APT::Sandbox::User=root", *PACKAGES], cwd=folder, check=True, stdout=sys.stderr)
+            subprocess.run(["apt-get", "download", "-qq", "-o", "APT::Sandbox::User=root", *PACKAGES], cwd=folder,
+                           check=True, stdout=sys.stderr)
             for package in folder.glob("*.deb"):
                 subprocess.run(["dpkg", "-x", package, folder], check=True)
             (folder / "complete").touch()

@@ -4,8 +4,8 @@
     ZooKeeperServer.py PATH=HOST:PORT:STATE...
 
 registers each server under the path of its cluster, "/drill/drillbits1" for one, with a state (0 starting, 1 online,
-2 leaving, 3 offline, or nothing for servers that don't say), listens on a free port of 127.0.0.1, prints its number, and
-ends when its standard input does.
+2 leaving, 3 offline, or nothing for servers that don't say), listens on a free port of 127.0.0.1, prints its number,
+and ends when its standard input does.
 """
 import socket
 import struct
