@@ -121,7 +121,7 @@ inline constexpr UInt32Property DSI_CONN_CREATE_TRANSLATION{35};
 inline constexpr UInt32Property DSI_CONN_CREATE_VIEW{36};
 inline constexpr UInt16Property DSI_CONN_CURSOR_COMMIT_BEHAVIOR{37};
 inline constexpr UInt16Property DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR{38};
-inline constexpr UIntNativeProperty DSI_CONN_CURSOR_SENSITIVITY{39};
+inline constexpr UInt32Property DSI_CONN_CURSOR_SENSITIVITY{39};
 inline constexpr TextProperty DSI_CONN_DATA_SOURCE_READ_ONLY{40};
 inline constexpr TextProperty DSI_CONN_DBMS_NAME{41};
 inline constexpr TextProperty DSI_CONN_DBMS_VER{42};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <variant>
 
 #include "Support/kovra_wstring.h"
@@ -23,6 +24,16 @@ class AttributeData {
     IntNative = 7,
     UIntNative = 8
   };
+
+  template <class T>
+  static constexpr Type kTypeOf = [] {
+    if constexpr (std::is_pointer_v<T>) return Type::Pointer;
+    if constexpr (std::is_same_v<T, kovra_wstring>) return Type::WString;
+    constexpr bool isSigned = std::is_signed_v<T>;
+    if constexpr (sizeof(T) == 2) return isSigned ? Type::Int16 : Type::UInt16;
+    if constexpr (sizeof(T) == 4) return isSigned ? Type::Int32 : Type::UInt32;
+    return isSigned ? Type::IntNative : Type::UIntNative;
+  }();
 
   AttributeData() : AttributeData(std::uint32_t{0}) {}
   explicit AttributeData(void* pointer) : m_value(pointer) {}

@@ -31,10 +31,10 @@ class Properties : public testing::Test {
 };
 
 TEST_F(Properties, ThatNobodyHasAreErrors) {
-  EXPECT_EQ(GetThrownKey([&] { GetCurrentDriver()->GetProperty(41); }), "DSIDriverPropNotFound HY000");
-  EXPECT_EQ(GetThrownKey([&] { m_environment.GetProperty(99); }), "DSIEnvPropNotFound HY000");
-  EXPECT_EQ(GetThrownKey([&] { m_connection.GetProperty(179); }), "DSIConnPropNotFound HY000");
-  EXPECT_EQ(GetThrownKey([&] { m_statement.GetProperty(99); }), "DSIStmtPropNotFound HY000");
+  EXPECT_EQ(GetThrownKey([&] { GetCurrentDriver()->GetProperty(-1); }), "DSIDriverPropNotFound HY000");
+  EXPECT_EQ(GetThrownKey([&] { m_environment.GetProperty(-1); }), "DSIEnvPropNotFound HY000");
+  EXPECT_EQ(GetThrownKey([&] { m_connection.GetProperty(-1); }), "DSIConnPropNotFound HY000");
+  EXPECT_EQ(GetThrownKey([&] { m_statement.GetProperty(-1); }), "DSIStmtPropNotFound HY000");
 }
 
 TEST_F(Properties, OfAConnectionComeBackWithReset) {
@@ -46,6 +46,8 @@ TEST_F(Properties, OfAConnectionComeBackWithReset) {
   m_connection.SetProperty(1000, AttributeData(kovra_wstring(u"the product's own")));
   EXPECT_TRUE(HasSchemaSupport(m_connection));
   m_connection.Set(DSI_CONN_SCHEMA_USAGE, 0);
+  EXPECT_EQ(GetThrownKey([&] { m_connection.SetProperty(DSI_CONN_SCHEMA_USAGE, Number(0)); }),
+            "InvalidOperation HY000");
   EXPECT_FALSE(HasSchemaSupport(m_connection));
   m_connection.Reset();
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");

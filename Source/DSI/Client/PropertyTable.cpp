@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DSI/DSIException.h"
+#include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 
 using Kovra::Support::AttributeData;
@@ -11,6 +12,14 @@ namespace Kovra::DSI {
 
 AttributeData PropertyDefault::GetValue() const {
   return std::visit([](auto plain) { return AttributeData(plain); }, value);
+}
+
+AttributeData::Type PropertyDefault::GetType() const {
+  return std::visit(
+      []<class T>(T) {
+        return AttributeData::kTypeOf<std::conditional_t<std::is_pointer_v<T>, Support::kovra_wstring, T>>;
+      },
+      value);
 }
 
 const PropertyDefault* PropertyTable::FindDefault(std::int32_t id) const {
@@ -33,6 +42,10 @@ AttributeData PropertyTable::Get(std::int32_t id) const {
 }
 
 void PropertyTable::Set(std::int32_t id, AttributeData value) {
+  const PropertyDefault* row = FindDefault(id);
+  if (row && row->GetType() != value.GetType())
+    KOVRA_THROW(Support::InvalidOperationException(Support::QK_ERR_INVALID_OPR,
+                                                   {u"SetProperty", u"PropertyTable", std::to_string(id)}));
   const std::lock_guard lock(m_lock);
   m_values.insert_or_assign(id, std::move(value));
 }

@@ -25,6 +25,7 @@ struct PropertyDefault {
       value;
 
   Support::AttributeData GetValue() const;
+  Support::AttributeData::Type GetType() const;
 };
 
 // Numbered values over a constant table of defaults, of which it stores only those that were set: a new
@@ -37,6 +38,8 @@ class PropertyTable {
 
   std::optional<Support::AttributeData> Find(std::int32_t id) const;
   Support::AttributeData Get(std::int32_t id) const;  // throws DSIException for an unknown id
+  // Throws InvalidOperationException for another type than that of the default: applications have buffers of
+  // its size.
   void Set(std::int32_t id, Support::AttributeData value);
   // Forgets what was set for one id, or for all that have a default.
   void RestoreDefault(std::int32_t id);

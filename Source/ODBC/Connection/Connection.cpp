@@ -325,12 +325,7 @@ SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) 
   return Run("SQLGetInfo", [&] {
     const InfoType* info = FindInfoType(infoType);
     LogSubject("SQLGetInfo", "InfoType", info ? info->name : nullptr, infoType);
-    const AttributeData data = GetInfoValue(infoType);
-    if (info->type == AttributeData::Type::UInt32) {  // some are properties of 64 bits
-      value.WriteNumber(static_cast<SQLUINTEGER>(data.GetUIntNativeValue()));
-    } else {
-      value.WriteData(data, GetDiagManager());
-    }
+    value.WriteData(GetInfoValue(infoType), GetDiagManager());
   });
 }
 

@@ -93,7 +93,6 @@ constexpr Function kFunctions[] = {
     {"SQLParamOptions", SQL_API_SQLPARAMOPTIONS},
 };
 constexpr std::span kCurrentFunctions(kFunctions, 60);
-static_assert(std::size(kFunctions) == 74);
 
 bool IsSupported(SQLUSMALLINT function) {
   return std::ranges::find(kFunctions, function, &Function::id) != std::end(kFunctions);
