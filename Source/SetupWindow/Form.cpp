@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <cctype>
-#include <string_view>
 #include <utility>
+
+#include "SetupWindow/Icon.h"
+#include "SetupWindow/Layout.h"
 
 namespace Kovra::SetupWindow {
 
 namespace {
 
-constexpr int kGap = 6;
 constexpr int kLinesHeight = 44;
 constexpr int kReportWidth = 480, kReportHeight = 180;
 
@@ -17,29 +18,6 @@ struct FreeText {
   void operator()(char* text) const { g_free(text); }
 };
 using OwnedText = std::unique_ptr<char, FreeText>;
-
-// Three disks on top of each other, as everybody draws a database.
-GdkPixbuf* DrawIcon() {
-  constexpr int kSize = 32;
-  cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, kSize, kSize);
-  cairo_t* cairo = cairo_create(surface);
-  for (const double y : {24.0, 16.5, 9.0}) {
-    cairo_save(cairo);
-    cairo_translate(cairo, kSize / 2, y);
-    cairo_scale(cairo, 13, 6);
-    cairo_arc(cairo, 0, 0, 1, 0, 2 * G_PI);
-    cairo_restore(cairo);
-    cairo_set_source_rgb(cairo, 0.16, 0.42, 0.69);
-    cairo_fill_preserve(cairo);
-    cairo_set_source_rgb(cairo, 0.85, 0.92, 0.98);
-    cairo_set_line_width(cairo, 1.5);
-    cairo_stroke(cairo);
-  }
-  cairo_destroy(cairo);
-  GdkPixbuf* icon = gdk_pixbuf_get_from_surface(surface, 0, 0, kSize, kSize);
-  cairo_surface_destroy(surface);
-  return icon;
-}
 
 GtkTextBuffer* GetBuffer(GtkWidget* lines) { return gtk_text_view_get_buffer(GTK_TEXT_VIEW(lines)); }
 
@@ -68,106 +46,6 @@ void AcceptOnlyDigits(GtkEditable* entry, const char* text, int length, int*, vo
 }
 
 }  // namespace
-
-// Puts the controls into the window, one after the other.
-class Form::Layout {
- public:
-  Layout(GtkWindow* window, std::span<const Control> controls)
-      : m_isWide(std::ranges::find(controls, Kind::Group, &Control::kind) != controls.end()),
-        m_top(MakeGrid()),
-        m_grid(m_top) {
-    gtk_container_set_border_width(GTK_CONTAINER(window), 2 * kGap);
-    gtk_container_add(GTK_CONTAINER(window), m_top);
-  }
-
-  void Add(const Control& control, GtkWidget* widget) {
-    if (control.kind != Kind::Group && m_grid == m_top) m_groups = nullptr;
-    switch (control.kind) {
-      case Kind::Title:
-      case Kind::Icon:
-        return;
-      case Kind::Group:
-        if (!m_groups) m_groups = BeginRow(nullptr);
-        gtk_box_set_spacing(GTK_BOX(m_groups), 2 * kGap);
-        gtk_box_pack_start(GTK_BOX(m_groups), widget, true, true, 0);
-        m_grid = MakeGrid();
-        gtk_container_set_border_width(GTK_CONTAINER(m_grid), kGap);
-        gtk_container_add(GTK_CONTAINER(widget), m_grid);
-        return;
-      case Kind::GroupEnd:
-        m_grid = m_top;
-        return;
-      case Kind::Label:
-        if (std::string_view(control.caption) == ":") return Join(widget, false);
-        [[fallthrough]];
-      case Kind::Radio:
-        BeginRow(widget);
-        return;
-      case Kind::Check:
-      case Kind::Report:
-        BeginRow(nullptr);
-        return Join(widget, true);
-      case Kind::OkButton:
-        if (m_hasField) BeginRow(nullptr);
-        [[fallthrough]];
-      case Kind::Button:
-      case Kind::CancelButton:
-        if (m_isEmpty) gtk_widget_set_halign(m_row, GTK_ALIGN_END);
-        return Join(widget, false);
-      default:
-        m_hasField = true;
-        return Join(widget, control.kind != Kind::Number);
-    }
-  }
-
- private:
-  static GtkWidget* MakeGrid() {
-    GtkWidget* const grid = gtk_grid_new();
-    gtk_grid_set_row_spacing(GTK_GRID(grid), kGap);
-    gtk_grid_set_column_spacing(GTK_GRID(grid), 2 * kGap);
-    gtk_widget_show(grid);
-    return grid;
-  }
-
-  // A row for what will join it, beside a first widget or, without one, as wide as the window. Fields with
-  // labels stand two in a row where the groups make the window wide enough.
-  GtkWidget* BeginRow(GtkWidget* first) {
-    const bool canPair = m_isWide && m_grid == m_top;
-    const bool isSecond = canPair && first && m_label && m_hasField && !m_isSecond;
-    if (isSecond) gtk_container_child_set(GTK_CONTAINER(m_grid), m_row, "width", 1, nullptr);
-    const int left = isSecond ? 2 : 0, width = canPair && !isSecond ? 4 : 2;
-    if (!isSecond) ++m_rowCount;
-    m_isSecond = isSecond;
-
-    m_row = gtk_box_new(GTK_ORIENTATION_HORIZONTAL, kGap);
-    gtk_widget_set_hexpand(m_row, true);
-    gtk_widget_show(m_row);
-    if (first) gtk_widget_set_valign(m_row, GTK_ALIGN_CENTER);
-    if (first) gtk_grid_attach(GTK_GRID(m_grid), first, left, m_rowCount, 1, 1);
-    gtk_grid_attach(GTK_GRID(m_grid), m_row, left + !!first, m_rowCount, width - !!first, 1);
-    m_label = first && GTK_IS_LABEL(first) ? GTK_LABEL(first) : nullptr;
-    m_isEmpty = true;
-    m_hasField = false;
-    return m_row;
-  }
-
-  void Join(GtkWidget* widget, bool expands) {
-    gtk_box_pack_start(GTK_BOX(m_row), widget, expands, true, 0);
-    if (m_label && expands) gtk_label_set_mnemonic_widget(m_label, widget);  // for screen readers
-    m_isEmpty = false;
-  }
-
-  const bool m_isWide;
-  GtkWidget* const m_top;
-  GtkWidget* m_grid;  // of the window or of a group
-  GtkWidget* m_groups = nullptr;
-  GtkWidget* m_row = nullptr;
-  GtkLabel* m_label = nullptr;
-  int m_rowCount = 0;  // in all grids; gaps between the numbers don't show
-  bool m_isSecond = false;
-  bool m_isEmpty = true;
-  bool m_hasField = false;
-};
 
 Form::Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow* parent)
     : m_handler(handler),

@@ -11,8 +11,7 @@
 
 namespace Kovra::SetupWindow {
 
-// A window made of a list of controls. Labels, radio buttons and checks begin a row, what follows stands
-// beside them; groups that follow one another stand side by side.
+// A window made of a list of controls.
 class Form : public IWindow {
  public:
   Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow* parent);
@@ -33,8 +32,6 @@ class Form : public IWindow {
   void Close(bool isConfirmed) override;
 
  private:
-  class Layout;
-
   struct Field {
     Form* form;
     const Control* control;

@@ -1,0 +1,96 @@
+#include "SetupWindow/Layout.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace Kovra::SetupWindow {
+
+namespace {
+
+GtkWidget* MakeGrid() {
+  GtkWidget* const grid = gtk_grid_new();
+  gtk_grid_set_row_spacing(GTK_GRID(grid), kGap);
+  gtk_grid_set_column_spacing(GTK_GRID(grid), 2 * kGap);
+  gtk_widget_show(grid);
+  return grid;
+}
+
+}  // namespace
+
+Layout::Layout(GtkWindow* window, std::span<const Control> controls)
+    : m_isWide(std::ranges::find(controls, Kind::Group, &Control::kind) != controls.end()),
+      m_top(MakeGrid()),
+      m_grid(m_top) {
+  gtk_container_set_border_width(GTK_CONTAINER(window), 2 * kGap);
+  gtk_container_add(GTK_CONTAINER(window), m_top);
+}
+
+void Layout::Add(const Control& control, GtkWidget* widget) {
+  if (control.kind != Kind::Group && m_grid == m_top) m_groups = nullptr;
+  switch (control.kind) {
+    case Kind::Title:
+    case Kind::Icon:
+      return;
+    case Kind::Group:
+      if (!m_groups) m_groups = BeginRow(nullptr);
+      gtk_box_set_spacing(GTK_BOX(m_groups), 2 * kGap);
+      gtk_box_pack_start(GTK_BOX(m_groups), widget, true, true, 0);
+      m_grid = MakeGrid();
+      gtk_container_set_border_width(GTK_CONTAINER(m_grid), kGap);
+      gtk_container_add(GTK_CONTAINER(widget), m_grid);
+      return;
+    case Kind::GroupEnd:
+      m_grid = m_top;
+      return;
+    case Kind::Label:
+      if (std::string_view(control.caption) == ":") return Join(widget, false);
+      [[fallthrough]];
+    case Kind::Radio:
+      BeginRow(widget);
+      return;
+    case Kind::Check:
+    case Kind::Report:
+      BeginRow(nullptr);
+      return Join(widget, true);
+    case Kind::OkButton:
+      if (m_hasField) BeginRow(nullptr);
+      [[fallthrough]];
+    case Kind::Button:
+    case Kind::CancelButton:
+      if (m_isEmpty) gtk_widget_set_halign(m_row, GTK_ALIGN_END);
+      return Join(widget, false);
+    default:
+      m_hasField = true;
+      return Join(widget, control.kind != Kind::Number);
+  }
+}
+
+// A row for what will join it, beside a first widget or, without one, as wide as the window. Fields with
+// labels stand two in a row where the groups make the window wide enough.
+GtkWidget* Layout::BeginRow(GtkWidget* first) {
+  const bool canPair = m_isWide && m_grid == m_top;
+  const bool isSecond = canPair && first && m_label && m_hasField && !m_isSecond;
+  if (isSecond) gtk_container_child_set(GTK_CONTAINER(m_grid), m_row, "width", 1, nullptr);
+  const int left = isSecond ? 2 : 0, width = canPair && !isSecond ? 4 : 2;
+  if (!isSecond) ++m_rowCount;
+  m_isSecond = isSecond;
+
+  m_row = gtk_box_new(GTK_ORIENTATION_HORIZONTAL, kGap);
+  gtk_widget_set_hexpand(m_row, true);
+  gtk_widget_show(m_row);
+  if (first) gtk_widget_set_valign(m_row, GTK_ALIGN_CENTER);
+  if (first) gtk_grid_attach(GTK_GRID(m_grid), first, left, m_rowCount, 1, 1);
+  gtk_grid_attach(GTK_GRID(m_grid), m_row, left + !!first, m_rowCount, width - !!first, 1);
+  m_label = first && GTK_IS_LABEL(first) ? GTK_LABEL(first) : nullptr;
+  m_isEmpty = true;
+  m_hasField = false;
+  return m_row;
+}
+
+void Layout::Join(GtkWidget* widget, bool expands) {
+  gtk_box_pack_start(GTK_BOX(m_row), widget, expands, true, 0);
+  if (m_label && expands) gtk_label_set_mnemonic_widget(m_label, widget);  // for screen readers
+  m_isEmpty = false;
+}
+
+}  // namespace Kovra::SetupWindow
