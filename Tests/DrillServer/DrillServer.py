@@ -7,7 +7,6 @@ listens on a free port of 127.0.0.1, prints its number, and ends when its standa
 
   --port N                 listen on this port
   --tls CERTIFICATE KEY    speak TLS; both are PEM files
-  --tls-version V          only this version: 1.2 or 1.3
   --user NAME:PASSWORD     ask for a password; may be given for several users
   --mechanisms LIST        offer these ways to authenticate, as "PLAIN,KERBEROS"; KERBEROS takes its key from the file
                            that KRB5_KTNAME names
@@ -57,9 +56,6 @@ async def serve(options):
     if options.tls and options.fault != "silence@0":
         context = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH)
         context.load_cert_chain(*options.tls)
-        if options.tls_version:
-            version = ssl.TLSVersion["TLSv" + options.tls_version.replace(".", "_")]
-            context.minimum_version = context.maximum_version = version
 
     async def accept(reader, writer):
         try:
@@ -80,7 +76,6 @@ def parse_arguments():
     parser.add_argument("folder")
     parser.add_argument("--port", type=int, default=0)
     parser.add_argument("--tls", nargs=2)
-    parser.add_argument("--tls-version")
     parser.add_argument("--user", action="append", default=[], type=lambda text: text.split(":", 1))
     parser.add_argument("--mechanisms", type=lambda text: text.split(","))
     parser.add_argument("--encrypt", action="store_true")

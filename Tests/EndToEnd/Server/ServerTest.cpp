@@ -132,6 +132,18 @@ TEST(Server, ARefusalSaysWhatToChange) {
   }
 }
 
+// Python hangs up without the alert that other servers send.
+TEST(Server, NoCommonVersionOfTlsIsSaid) {
+  const Options certificate = GetCertificates().Issue();
+  ServerProcess server({"/usr/bin/timeout", "20", "openssl", "s_server", "-accept", "127.0.0.1:0", "-naccept",
+                        "1", "-tls1_2", "-cert", certificate[1], "-key", certificate[2]});
+  std::string address;
+  for (int line = 0; line < 3 && !address.starts_with("ACCEPT"); ++line) address = server.ReadLine();
+  EXPECT_THAT(GetRefusal(Reach(address.substr(address.rfind(':') + 1),
+                               "SSL=1;TLSProtocol=tlsv13;TrustedCerts=" + GetCertificates().GetAuthority())),
+              testing::HasSubstr("choose another TLSProtocol"));
+}
+
 // Whether it hangs up between two messages or in one. The last one that can be lost says that all rows came.
 TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
   const DrillServer server;
