@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
@@ -27,8 +28,7 @@ struct DSIParameter {
 class IParameterRegistrar {
  public:
   virtual ~IParameterRegistrar() = default;
-  // What is known by now; null if nothing is. It stays until the parameter is described anew.
-  virtual const DSIParameter* GetParameter(std::uint16_t number) const = 0;
+  virtual std::optional<DSIParameter> GetParameter(std::uint16_t number) const = 0;  // if anything is known
   // Replaces what was known, also what the application has said.
   virtual void RegisterParameter(std::uint16_t number, DSIParameter parameter) = 0;
 };

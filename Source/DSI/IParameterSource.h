@@ -17,9 +17,7 @@ class IParameterSource {
   virtual ~IParameterSource() = default;
 
   virtual std::uint16_t GetParameterNumber() const = 0;  // from 1
-  virtual const DSIParameter& GetDescription() const = 0;
-  // Whether the application has described the parameter since it was last executed.
-  virtual bool IsDescribedByApplication() const = 0;
+  virtual const DSIParameter& GetDescription() const = 0;  // with another type object when it has changed
 
   // Of input parameters. A value is either here, or it comes in pieces (IQueryExecutor::PushParamData), or the
   // parameter's default is wanted.

@@ -6,10 +6,29 @@
 #include "DSI/DSIConnSetting.h"
 #include "Support/kovra_wstring.h"
 
+namespace Kovra::Support {
+class SqlCTypeMetadata;
+class SqlTypeMetadata;
+}  // namespace Kovra::Support
+
 namespace Kovra::DSI {
 
 class IConnection;
+class IQueryExecutor;
 class IStatement;
+
+// The arguments of SQLBindParameter.
+struct ParameterBinding {
+  std::uint16_t parameter;
+  std::int16_t direction;
+  std::int16_t cType;
+  std::int16_t sqlType;
+  std::uint64_t columnSize;
+  std::int16_t decimalDigits;
+  void* value;
+  std::int64_t capacity;
+  std::int64_t* lengthOrIndicator;
+};
 
 enum class ConnectFunction { BrowseConnect = 0, Connect = 1, DriverConnect = 2 };
 
@@ -40,6 +59,19 @@ class ODBCSemantics {
   // The most rows that a cursor hands out; 0 is no limit.
   virtual std::uint64_t GetRowLimit(IStatement&) { return 0; }
   virtual void OnRowLimitReached(IStatement&) {}
+
+  // Before a binding is tested: may change it.
+  virtual void AdjustBinding(IStatement&, ParameterBinding&) {}
+  // After it is stored.
+  virtual void OnBound(IStatement&, const ParameterBinding&, const Support::SqlTypeMetadata&,
+                       const Support::SqlCTypeMetadata&) {}
+  // After SQLDescribeParam had to say that it knows no size.
+  virtual void OnUnknownParameterSize(IStatement&) {}
+  // True: the application's array of statuses isn't written. It and that of operations may be null.
+  virtual bool KeepsParameterStatuses(IQueryExecutor&, const std::uint16_t* /*statuses*/,
+                                      const std::uint16_t* /*operations*/, std::uint64_t /*sets*/) {
+    return false;
+  }
 };
 
 }  // namespace Kovra::DSI

@@ -10,17 +10,22 @@
 #include "DSI/Client/DSIEnvironment.h"
 #include "DSI/Client/DSIStatement.h"
 #include "DSI/DSIException.h"
+#include "DSI/ParameterExecutor.h"
 #include "DSI/SharedSingletonManager.h"
 
 namespace Kovra::DSI {
 
-// The smallest data source there can be: only what the interfaces demand.
+// The smallest data source there can be: only what the interfaces demand, and queries that give back their
+// parameters.
 
 class TestDataEngine : public DSIDataEngine {
  public:
   using DSIDataEngine::DSIDataEngine;
-  std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring&, Purpose, std::stop_token) override {
-    throw DSIException(u"FuncNotSupported");
+  explicit TestDataEngine(IStatement& statement) : DSIDataEngine(statement), m_warnings(statement) {}
+
+  std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose,
+                                          std::stop_token) override {
+    return std::make_unique<ParameterExecutor>(sql.GetAsUtf8(), m_warnings);
   }
 
   // What a data source knows of its catalog, for tests that need it.
@@ -30,6 +35,9 @@ class TestDataEngine : public DSIDataEngine {
   std::unique_ptr<DSIMetadataSource> MakeNewMetadataTable(const MetadataRequest& request) override {
     return s_makeSource ? s_makeSource(request) : nullptr;
   }
+
+ private:
+  IWarningSource& m_warnings;
 };
 
 class TestStatement : public DSIStatement {

@@ -22,7 +22,8 @@ namespace Kovra::ODBC {
 // Descriptor fields of the data source's own.
 inline constexpr SQLSMALLINT kColumnOrigin = 20001, kColumnNumber = 20002;
 
-// A data source whose SQL says what shall happen. "3 rows, 5 changed" gives two results: rows that hold 1 to
+// A data source whose SQL says what shall happen. With a "?" it takes parameters, see ParameterExecutor.
+// "3 rows, 5 changed" gives two results: rows that hold 1 to
 // 3 in the column "n", and a row count. Other words:
 //   syntax   can't be prepared
 //   typed    the rows have a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) too
@@ -161,7 +162,10 @@ class ScriptedStatement : public DSI::DSIStatement {
     explicit DataEngine(DSI::IStatement& owner) : DSIDataEngine(owner), statement(owner) {}
     std::unique_ptr<DSI::IQueryExecutor> Prepare(const kovra_wstring& sql, Purpose,
                                                  std::stop_token) override {
-      return std::make_unique<ScriptedExecutor>(sql.GetAsUtf8(), statement);
+      const std::string script = sql.GetAsUtf8();
+      if (script.find('?') != std::string::npos)
+        return std::make_unique<DSI::ParameterExecutor>(script, statement);
+      return std::make_unique<ScriptedExecutor>(script, statement);
     }
     DSI::IStatement& statement;
   };

@@ -212,6 +212,11 @@ std::vector<std::shared_ptr<Statement>> Connection::GetStatements() const {
   return m_statements;
 }
 
+bool Connection::IsWaitingForParameters() const {
+  const std::lock_guard lock(m_childrenLock);
+  return std::ranges::any_of(m_statements, &Statement::IsInNeedDataState);
+}
+
 bool Connection::HasOpenCursors() const {
   return std::ranges::any_of(GetStatements(), &Statement::IsInCursorState);
 }
@@ -241,6 +246,7 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
 
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
   return Run("SQLEndTran", m_connectionLock, [&] {
+    if (IsWaitingForParameters()) kSequence.Enforce();
     if (!m_transactions.IsInTransaction()) return;
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
     m_transactions.EndTransaction(completionType);
@@ -287,7 +293,7 @@ void Connection::LogAttribute(const char* function, SQLINTEGER attribute) const 
 }
 
 void Connection::CheckAttributeCanBeSet(SQLINTEGER attribute) const {
-  if (std::ranges::any_of(GetStatements(), &Statement::IsInNeedDataState)) kSequence.Enforce();
+  if (IsWaitingForParameters()) kSequence.Enforce();
   switch (attribute) {
     case SQL_ATTR_TRANSLATE_LIB:
     case SQL_ATTR_TRANSLATE_OPTION:

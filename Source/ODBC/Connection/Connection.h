@@ -68,6 +68,7 @@ class Connection : public HandleObject, public TaskHost {
   AttributeData GetInfoValue(SQLUSMALLINT infoType) const;
   bool IsTransactionSupported() const { return m_connection->Get(DSI::DSI_CONN_TXN_CAPABLE) != SQL_TC_NONE; }
   bool IsInTransaction() const { return m_transactions.IsInTransaction(); }
+  bool IsWaitingForParameters() const;          // one of its statements is
   bool IsClosed() const { return m_isClosed; }  // being freed
 
   // For statements.

@@ -80,18 +80,6 @@ SQLULEN ForwardOnlyCursor::GetRowNumber() const {
 
 // Bindings
 
-// SQL_C_DEFAULT says nothing of a buffer, so it is replaced before anybody asks how large a value is.
-SqlCTypeMetadata ForwardOnlyCursor::ResolveDefaultType(SQLUSMALLINT column, SqlCTypeMetadata type,
-                                                       const AppDescriptor& ard) const {
-  if (type.GetTDWType() != TDW_C_DEFAULT) return type;
-  const SqlTypeMetadata& source = *m_columns[column - 1].type;
-  const TDWType resolved = TypeConversionInfo::GetCDefaultType(source.GetTDWType());
-  SqlCTypeMetadata result = ard.GetBufferType(column, TypeConversionInfo::GetOdbcType(resolved));
-  result.SetOctetLength(type.GetOctetLength());
-  if (source.IsIntervalType()) result.SetPrecision(source.GetPrecision());
-  return result;
-}
-
 SimpleDataRetriever ForwardOnlyCursor::MakeRetriever(SQLUSMALLINT number, const SqlCTypeMetadata& type) {
   Column& column = m_columns[number - 1];
   if (!column.value) column.value = m_types.GetSqlDataFactory().CreateNewSqlData(*column.type);
@@ -108,7 +96,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
   m_boundColumns.clear();
   for (const auto& [number, binding] : ard.GetBindings()) {
     if (number > m_columns.size()) break;
-    const SqlCTypeMetadata type = ResolveDefaultType(number, binding.type, ard);
+    const SqlCTypeMetadata type = ard.ResolveDefaultType(number, binding.type, *m_columns[number - 1].type);
     m_boundColumns.push_back({number, binding, type.GetBufferLength(), MakeRetriever(number, type)});
   }
   if (!m_hasFullGetData) {
@@ -376,7 +364,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
                                                             const AppDescriptor& ard) {
   Column& column = m_columns[number - 1];
   const auto lock = ard.LockBindings();
-  const SqlCTypeMetadata type = ResolveDefaultType(number, ard.GetBufferType(number, cType), ard);
+  const SqlCTypeMetadata type = ard.ResolveDefaultType(number, ard.GetBufferType(number, cType), *column.type);
   if (number == m_readColumn) {  // in the middle of the value
     if (type.GetCType() != column.reader->retriever.GetType().GetCType())
       ThrowAt(number, kErrors.typeChangedWithinValue);

@@ -103,8 +103,6 @@ class ForwardOnlyCursor : private IBulkRowset {
   template <class GetRowset>
   SQLRETURN FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard, GetRowset getRowset);
   void UpdateBindings(const AppDescriptor& ard);
-  SqlCTypeMetadata ResolveDefaultType(SQLUSMALLINT column, SqlCTypeMetadata type,
-                                      const AppDescriptor& ard) const;
   SimpleDataRetriever MakeRetriever(SQLUSMALLINT column, const SqlCTypeMetadata& type);
 
   bool CanFetchColumns();

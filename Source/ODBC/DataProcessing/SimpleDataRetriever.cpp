@@ -5,12 +5,9 @@
 
 namespace Kovra::ODBC {
 
-SimpleDataRetriever::SimpleDataRetriever(DSI::IResult& result, std::uint16_t columnIndex, SqlData& value,
-                                         const TypeFactoryProvider& types, const SqlCTypeMetadata& type)
-    : m_result(&result),
-      m_columnIndex(columnIndex),
-      m_value(&value),
-      m_converter(types.GetSqlConverterFactory().CreateNewSqlToCConverter(value.GetMetadata(), type)),
+ValueWriter::ValueWriter(const SqlTypeMetadata& source, const TypeFactoryProvider& types,
+                         const SqlCTypeMetadata& type)
+    : m_converter(types.GetSqlConverterFactory().CreateNewSqlToCConverter(source, type)),
       m_target(types.GetSqlCTypeMetadataFactory(), type) {}
 
 }  // namespace Kovra::ODBC

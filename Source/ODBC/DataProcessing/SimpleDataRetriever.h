@@ -29,31 +29,36 @@ inline void WriteLength(SQLLEN* target, SQLLEN length) {
   if (target) std::memcpy(static_cast<void*>(target), &length, sizeof length);
 }
 
-// Moves values of one result column, each as a whole, into buffers of one type. Every fetched cell passes
-// through LoadValue and WriteValue.
-class SimpleDataRetriever {
+// Where an application that binds arrays has the elements of one row, or of one set of parameters: in arrays
+// of their own, or side by side in structures of `bindType` bytes.
+struct RowPlace {
+  RowPlace(std::uintptr_t offset, SQLULEN bindType, SQLULEN row)
+      : row(row), isByColumn(bindType == SQL_BIND_BY_COLUMN), offset(offset), bindType(bindType) {}
+
+  std::uintptr_t GetLengthOffset() const { return offset + row * (isByColumn ? sizeof(SQLLEN) : bindType); }
+  std::uintptr_t GetDataOffset(std::size_t size) const { return offset + row * (isByColumn ? size : bindType); }
+
+  SQLULEN row;  // from 0
+  bool isByColumn;
+  std::uintptr_t offset;
+  SQLULEN bindType;
+};
+
+// Writes values of one SQL type, each as a whole, into buffers of one C type. Every fetched cell passes
+// through it.
+class ValueWriter {
  public:
-  // The result and the value, which holds what is retrieved, must outlive the object.
-  SimpleDataRetriever(DSI::IResult& result, std::uint16_t columnIndex, SqlData& value,
-                      const TypeFactoryProvider& types, const SqlCTypeMetadata& type);
+  ValueWriter(const SqlTypeMetadata& source, const TypeFactoryProvider& types, const SqlCTypeMetadata& type);
 
   const SqlCTypeMetadata& GetType() const { return m_target.GetMetadata(); }
   // For types whose values have no fixed size.
   void SetCapacity(std::size_t capacity) { m_target.GetMetadata().SetOctetLength(capacity); }
 
-  // Gets the value of the current row.
-  const SqlData& LoadValue() {
-    m_value->SetNull(false);
-    m_result->RetrieveData(m_columnIndex, *m_value);
-    return *m_value;
-  }
-  const SqlData& GetValue() const { return *m_value; }
-
-  // Writes the loaded value, and how long it is or that it is NULL. Without a buffer it only measures.
-  // Answers what there is to tell, or null.
-  const ConversionResult* WriteValue(std::byte* data, SQLLEN* length, SQLLEN* indicator) {
+  // Writes the value, and how long it is or that it is NULL. Without a buffer it only measures. Answers what
+  // there is to tell, or null.
+  const ConversionResult* Write(const SqlData& value, std::byte* data, SQLLEN* length, SQLLEN* indicator) {
     m_target.SetDataPointer(data);
-    const ConversionResult* const result = m_converter->Convert(*m_value, m_target);
+    const ConversionResult* const result = m_converter->Convert(value, m_target);
     if (m_target.IsNull()) {
       if (!indicator) return ConversionResult::Get({CONV_NULL_INDICATOR_NOT_SUPPLIED});
       WriteLength(indicator, SQL_NULL_DATA);
@@ -67,11 +72,36 @@ class SimpleDataRetriever {
   std::size_t GetWrittenLength() const { return m_target.GetConvertedLength(); }
 
  private:
+  std::unique_ptr<ISqlToCConverter> m_converter;
+  SqlCData m_target;
+};
+
+// Moves values of one result column.
+class SimpleDataRetriever : public ValueWriter {
+ public:
+  // The result and the value, which holds what is retrieved, must outlive the object.
+  SimpleDataRetriever(DSI::IResult& result, std::uint16_t columnIndex, SqlData& value,
+                      const TypeFactoryProvider& types, const SqlCTypeMetadata& type)
+      : ValueWriter(value.GetMetadata(), types, type),
+        m_result(&result),
+        m_columnIndex(columnIndex),
+        m_value(&value) {}
+
+  // Gets the value of the current row.
+  const SqlData& LoadValue() {
+    m_value->SetNull(false);
+    m_result->RetrieveData(m_columnIndex, *m_value);
+    return *m_value;
+  }
+  const SqlData& GetValue() const { return *m_value; }
+  const ConversionResult* WriteValue(std::byte* data, SQLLEN* length, SQLLEN* indicator) {
+    return Write(*m_value, data, length, indicator);
+  }
+
+ private:
   DSI::IResult* m_result;
   std::uint16_t m_columnIndex;
   SqlData* m_value;
-  std::unique_ptr<ISqlToCConverter> m_converter;
-  SqlCData m_target;
 };
 
 }  // namespace Kovra::ODBC

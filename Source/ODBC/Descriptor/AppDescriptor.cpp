@@ -29,26 +29,40 @@ void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data
   const auto number = static_cast<SQLSMALLINT>(column);
   const std::lock_guard lock(GetLock());
   try {
-    CheckBufferType(cType);
-    AppDescriptorRecord record = FindRecord(number);
-    record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
-    record.SetField(SQL_DESC_OCTET_LENGTH, AttributeData(std::int64_t{capacity}));
-    record.SetField(SQL_DESC_OCTET_LENGTH_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
-    record.SetField(SQL_DESC_INDICATOR_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
-    record.SetField(SQL_DESC_DATA_PTR, AttributeData(data));
-    Store(number, record);
+    Store(number, MakeRecord(cType, data, capacity, lengthOrIndicator));
   } catch (...) {
     Drop(number);
     throw;
   }
 }
 
+AppDescriptorRecord AppDescriptor::MakeRecord(SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
+                                              SQLLEN* lengthOrIndicator) const {
+  CheckBufferType(cType);
+  AppDescriptorRecord record = MakeRecord();
+  record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+  record.SetField(SQL_DESC_OCTET_LENGTH, AttributeData(std::int64_t{capacity}));
+  record.SetField(SQL_DESC_OCTET_LENGTH_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
+  record.SetField(SQL_DESC_INDICATOR_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
+  record.SetField(SQL_DESC_DATA_PTR, AttributeData(data));
+  return record;
+}
+
+void AppDescriptor::StoreRecord(SQLUSMALLINT number, const AppDescriptorRecord& record) {
+  if (number == 0 || number > SHRT_MAX) kErrors.noSuchColumn.Throw();
+  const std::lock_guard lock(GetLock());
+  Store(static_cast<SQLSMALLINT>(number), record);
+}
+
+AppDescriptorRecord AppDescriptor::MakeRecord() const {
+  const auto& types = GetParentConnection().GetDSIConnection().GetTypeFactoryProvider();
+  return {types.GetSqlCTypeMetadataFactory(), GetAnsiEncoding()};
+}
+
 // The record, or what one is that was never set.
 AppDescriptorRecord AppDescriptor::FindRecord(SQLSMALLINT number) const {
   const auto found = m_records.find(number);
-  if (found != m_records.end()) return found->second;
-  const auto& types = GetParentConnection().GetDSIConnection().GetTypeFactoryProvider();
-  return {types.GetSqlCTypeMetadataFactory(), GetAnsiEncoding()};
+  return found == m_records.end() ? MakeRecord() : found->second;
 }
 
 void AppDescriptor::Store(SQLSMALLINT number, const AppDescriptorRecord& record) {
@@ -79,12 +93,26 @@ void AppDescriptor::SetCount(SQLSMALLINT count) {
   m_generation = ++s_lastGeneration;
 }
 
+std::uint16_t AppDescriptor::CountBoundParameters() const {
+  const std::shared_lock lock(GetLock());
+  std::uint16_t count = 0;
+  for (auto record = m_records.upper_bound(0); record != m_records.end() && record->first == count + 1;
+       ++record)
+    ++count;
+  return count;
+}
+
 std::vector<std::pair<SQLUSMALLINT, Binding>> AppDescriptor::GetBindings() const {
   std::vector<std::pair<SQLUSMALLINT, Binding>> bindings;
   for (const auto& [number, record] : m_records) {
     if (number > 0 && record.GetBinding().data) bindings.emplace_back(number, record.GetBinding());
   }
   return bindings;
+}
+
+const Binding* AppDescriptor::FindBinding(SQLUSMALLINT number) const {
+  const auto found = m_records.find(static_cast<SQLSMALLINT>(std::min<SQLUSMALLINT>(number, SHRT_MAX)));
+  return found == m_records.end() ? nullptr : &found->second.GetBinding();
 }
 
 SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const {
@@ -97,6 +125,16 @@ SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT c
     kErrors.noSuchColumn.Throw();
   }
   return record.GetBinding().type;
+}
+
+SqlCTypeMetadata AppDescriptor::ResolveDefaultType(SQLUSMALLINT column, const SqlCTypeMetadata& type,
+                                                   const SqlTypeMetadata& sqlType) const {
+  if (type.GetTDWType() != TDW_C_DEFAULT) return type;
+  const TDWType resolved = TypeConversionInfo::GetCDefaultType(sqlType.GetTDWType());
+  SqlCTypeMetadata result = GetBufferType(column, TypeConversionInfo::GetOdbcType(resolved));
+  result.SetOctetLength(type.GetOctetLength());
+  if (sqlType.IsIntervalType()) result.SetPrecision(sqlType.GetPrecision());
+  return result;
 }
 
 AttributeData AppDescriptor::GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const {

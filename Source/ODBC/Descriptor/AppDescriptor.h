@@ -8,6 +8,7 @@
 
 #include "ODBC/Descriptor/AppDescriptorRecord.h"
 #include "ODBC/Descriptor/Descriptor.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
 namespace Kovra::ODBC {
 
@@ -28,10 +29,16 @@ class AppDescriptor final : public Descriptor {
   // HY090 for a negative capacity.
   void Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
             SQLLEN* lengthOrIndicator);
+  // What SQLBindParameter says of a buffer, which isn't stored yet. Throws as Bind does.
+  AppDescriptorRecord MakeRecord(SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
+                                 SQLLEN* lengthOrIndicator) const;
+  void StoreRecord(SQLUSMALLINT number, const AppDescriptorRecord& record);
   void DropRecord(SQLUSMALLINT number);  // nothing happens when there is none
   void DropRecords();                    // all but that of the bookmark
 
   // No two states of any descriptors have the same generation.
+  std::uint16_t CountBoundParameters() const;  // from the first to the first that isn't
+
   std::uint64_t GetGeneration() const { return m_generation; }
 
   // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be
@@ -39,6 +46,11 @@ class AppDescriptor final : public Descriptor {
   std::shared_lock<LightMutex> LockBindings() const { return std::shared_lock(GetLock()); }
   // Those with a buffer, in ascending order.
   std::vector<std::pair<SQLUSMALLINT, Binding>> GetBindings() const;
+  // Also without a buffer, which a parameter may do without; null if it was never bound.
+  const Binding* FindBinding(SQLUSMALLINT number) const;
+  // SQL_C_DEFAULT says nothing of a buffer: gives the type that it means for a SQL type. Others stay.
+  SqlCTypeMetadata ResolveDefaultType(SQLUSMALLINT column, const SqlCTypeMetadata& type,
+                                      const SqlTypeMetadata& sqlType) const;
   // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type
   // of the column's record; throws 07009 when there is none, and HY003 for what is not a C type.
   SqlCTypeMetadata GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const;
@@ -50,6 +62,7 @@ class AppDescriptor final : public Descriptor {
   void SetRecordField(SQLSMALLINT number, SQLSMALLINT field, const AttributeData& value) override;
   void CopyRecordsFrom(const Descriptor& source) override;
 
+  AppDescriptorRecord MakeRecord() const;
   AppDescriptorRecord FindRecord(SQLSMALLINT number) const;
   void Store(SQLSMALLINT number, const AppDescriptorRecord& record);
   void Drop(SQLSMALLINT number);

@@ -4,8 +4,6 @@
 
 #include "ODBC/Descriptor/DescriptorField.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
-#include "Support/Exceptions/SupportExceptions.h"
-#include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
 
@@ -27,11 +25,11 @@ AttributeData AppDescriptorRecord::GetField(SQLSMALLINT field) const {
       IsNumber(type) ? std::max<std::int16_t>(type.GetPrecision(), 0) : type.GetLength();
   switch (field) {
     case SQL_DESC_TYPE:
-      return AttributeData(m_type);
+      return AttributeData(GetType());
     case SQL_DESC_CONCISE_TYPE:
       return AttributeData(type.GetCType());
     case SQL_DESC_DATETIME_INTERVAL_CODE:
-      return AttributeData(m_code);
+      return AttributeData(GetCode());
     case SQL_DESC_LENGTH:
       return AttributeData(std::uint64_t{length});
     case SQL_DESC_DATETIME_INTERVAL_PRECISION:
@@ -60,14 +58,15 @@ AttributeData AppDescriptorRecord::GetField(SQLSMALLINT field) const {
 
 void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value) {
   SqlCTypeMetadata& type = m_binding.type;
-  const bool isInterval = m_type == SQL_INTERVAL;
+  const bool isInterval = GetType() == SQL_INTERVAL;
   switch (field) {
     case SQL_DESC_TYPE:
       return SetType(value.GetInt16Value());
     case SQL_DESC_CONCISE_TYPE:
       return SetConciseType(value.GetInt16Value());
     case SQL_DESC_DATETIME_INTERVAL_CODE:
-      return SetCode(value.GetInt16Value());
+      SetCode(value.GetInt16Value());
+      break;
     case SQL_DESC_LENGTH:
     case SQL_DESC_DATETIME_INTERVAL_PRECISION: {
       const std::uint64_t length =
@@ -104,7 +103,7 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
       m_binding.length = static_cast<SQLLEN*>(value.GetPointerValue());
       return;
     case SQL_DESC_DATA_PTR:
-      CheckConsistency();
+      CheckConsistency(m_binding.type);
       m_binding.data = static_cast<std::byte*>(value.GetPointerValue());
       return;
     default:
@@ -113,48 +112,14 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
   m_binding.data = nullptr;
 }
 
-void AppDescriptorRecord::SetType(SQLSMALLINT type) {
-  if (type == SQL_DATETIME) {
-    if (!IsDatetimeCode(m_code)) kErrors.noDatetimeCode.Throw();
-    type = DatetimeCodeToConciseType(m_code);
-  } else if (type == SQL_INTERVAL) {
-    if (!IsIntervalCode(m_code)) kErrors.noIntervalCode.Throw();
-    type = IntervalCodeToConciseType(m_code);
-  } else if (!FindCType(type) || GetVerboseType(type) != type) {
-    kErrors.inconsistentType.Throw();
-  }
-  SetConciseType(type);
-}
+bool AppDescriptorRecord::IsConciseType(SQLSMALLINT cType) const { return FindCType(cType) != nullptr; }
 
-void AppDescriptorRecord::SetConciseType(SQLSMALLINT cType) {
-  if (!FindCType(cType)) kErrors.unknownConciseType.Throw();
+void AppDescriptorRecord::ApplyConciseType(SQLSMALLINT cType) {
   SqlCTypeMetadata type = m_factory->CreateNewSqlCTypeMetadata(cType);
   type.SetOctetLength(m_binding.type.GetOctetLength());
   if (type.IsCharacterType()) type.SetEncoding(m_charEncoding);
   m_binding.type = type;
   m_binding.data = nullptr;
-  m_type = GetVerboseType(cType);
-  m_code = GetDatetimeIntervalCode(cType);
-}
-
-void AppDescriptorRecord::SetCode(SQLSMALLINT code) {
-  const bool isNewType =
-      (m_type == SQL_DATETIME && IsDatetimeCode(code)) || (m_type == SQL_INTERVAL && IsIntervalCode(code));
-  m_code = code;
-  if (isNewType) return SetType(m_type);
-  m_binding.data = nullptr;
-}
-
-// A buffer is the last thing to be set.
-void AppDescriptorRecord::CheckConsistency() const {
-  if (m_type == SQL_DATETIME && !IsDatetimeCode(m_code)) kErrors.noDatetimeCode.Throw();
-  if (m_type == SQL_INTERVAL && !IsIntervalCode(m_code)) kErrors.noIntervalCode.Throw();
-  try {
-    m_binding.type.CheckValidity();
-  } catch (const BadTypeMetadataException& exception) {
-    KOVRA_THROW(ErrorException(DIAG_INVALID_PRECISION_OR_SCALE, exception.GetComponentId(),
-                               exception.GetMessageKey(), exception.GetMessageParams()));
-  }
 }
 
 }  // namespace Kovra::ODBC

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "ODBC/ODBCTypes.h"
+#include "ODBC/Descriptor/DescriptorRecord.h"
 #include "Support/AttributeData.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 
@@ -19,7 +19,7 @@ struct Binding {
 
 // A record of an application descriptor: one column or parameter. It is bound while it has a buffer; whatever
 // changes its type unbinds it, because the buffer was meant for the old one.
-class AppDescriptorRecord {
+class AppDescriptorRecord final : public DescriptorRecord {
  public:
   // Of type SQL_C_DEFAULT. The factory must outlive the record; `charEncoding` is that of SQL_C_CHAR.
   AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding);
@@ -32,16 +32,12 @@ class AppDescriptorRecord {
   void SetField(SQLSMALLINT field, const AttributeData& value);
 
  private:
-  void SetType(SQLSMALLINT type);
-  void SetConciseType(SQLSMALLINT cType);
-  void SetCode(SQLSMALLINT code);
-  void CheckConsistency() const;
+  bool IsConciseType(SQLSMALLINT cType) const override;
+  void ApplyConciseType(SQLSMALLINT cType) override;
 
   const SqlCTypeMetadataFactory* m_factory;
   EncodingType m_charEncoding;
   Binding m_binding;
-  SQLSMALLINT m_type = SQL_C_DEFAULT;  // SQL_DATETIME and SQL_INTERVAL stand for all of their kind
-  SQLSMALLINT m_code = 0;              // which of these it is
 };
 
 }  // namespace Kovra::ODBC

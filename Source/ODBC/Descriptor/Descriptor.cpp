@@ -165,6 +165,11 @@ void Descriptor::CopyRecordsFrom(const Descriptor& source) {
     const auto record = static_cast<SQLSMALLINT>(i);
     for (const SQLSMALLINT field : kTypeFields)
       SetRecordField(record, field, source.GetRecordField(record, field));
+    // Only columns and parameters have these.
+    if (m_access == &DescriptorField::app || source.m_access == &DescriptorField::app) continue;
+    SetRecordField(record, SQL_DESC_UNSIGNED, source.GetRecordField(record, SQL_DESC_UNSIGNED));
+    const AttributeData name = source.GetRecordField(record, SQL_DESC_NAME);
+    if (!name.GetWStringValue().IsEmpty()) SetRecordField(record, SQL_DESC_NAME, name);
   }
 }
 

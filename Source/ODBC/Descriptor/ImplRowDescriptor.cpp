@@ -4,6 +4,7 @@
 #include <climits>
 #include <string>
 
+#include "ODBC/Descriptor/TypeFields.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
@@ -12,14 +13,6 @@
 namespace Kovra::ODBC {
 
 namespace {
-
-// Dates and times have other codes in ODBC 2.
-SQLSMALLINT AdaptConciseTypeWithOdbcVersion(SQLSMALLINT type, SQLINTEGER version) {
-  constexpr SQLSMALLINT kDistance = SQL_TYPE_DATE - SQL_DATE;
-  if (version == SQL_OV_ODBC2)
-    return type >= SQL_TYPE_DATE && type <= SQL_TYPE_TIMESTAMP ? type - kDistance : type;
-  return type >= SQL_DATE && type <= SQL_TIMESTAMP ? type + kDistance : type;
-}
 
 // A value that ODBC counts from 0 to `last`.
 AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT last) {
@@ -38,35 +31,17 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
   const DSI::DSIColumnMetadata& facts = column.GetColumnMetadata();
   const std::size_t size = type.IsExactNumericType() ? type.GetPrecision() : column.GetColumnSize();
   switch (field) {
-    case SQL_DESC_TYPE:
-      return AttributeData(type.GetVerboseType());
-    case SQL_DESC_CONCISE_TYPE:
-      return AttributeData(AdaptConciseTypeWithOdbcVersion(type.GetConciseType(), odbcVersion));
-    case SQL_DESC_DATETIME_INTERVAL_CODE:
-      return AttributeData(type.GetDatetimeIntervalCode());
     case SQL_COLUMN_LENGTH:
     case SQL_DESC_OCTET_LENGTH:
       return Clamp<std::int64_t>(GetOctetLength(type, size));
     case SQL_COLUMN_PRECISION:
-    case SQL_DESC_DATETIME_INTERVAL_PRECISION:
-      return Clamp<std::int32_t>(type.IsIntervalType() ? type.GetLength() : size);
-    case SQL_DESC_LENGTH:
-      return AttributeData(std::uint64_t{size});
+      field = SQL_DESC_DATETIME_INTERVAL_PRECISION;
+      break;
     case SQL_COLUMN_SCALE:
-    case SQL_DESC_SCALE:
-      return AttributeData(type.IsTimeOrTimestampType() || type.IsIntervalType() ? type.GetPrecision()
-                                                                                 : type.GetScale());
-    case SQL_DESC_PRECISION:
-      if (type.IsApproximateType() || type.IsExactNumericType() || type.IsIntervalType() ||
-          type.IsDatetimeType())
-        return AttributeData(type.GetPrecision());
-      return Clamp<std::int16_t>(size);
+      field = SQL_DESC_SCALE;
+      break;
     case SQL_DESC_DISPLAY_SIZE:
       return Clamp<std::int64_t>(type.GetDisplaySize(size));
-    case SQL_DESC_UNSIGNED:
-      return AttributeData(std::int16_t{type.IsUnsigned()});
-    case SQL_DESC_FIXED_PREC_SCALE:
-      return AttributeData(std::int16_t{type.IsFixedPrecisionScale()});
     case SQL_DESC_UPDATABLE:
       return CheckValue(u"SQL_DESC_UPDATABLE", facts.updatable, SQL_ATTR_READWRITE_UNKNOWN);
     case SQL_DESC_AUTO_UNIQUE_VALUE:
@@ -77,10 +52,6 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
       return CheckValue(u"SQL_DESC_SEARCHABLE", facts.searchable, SQL_PRED_SEARCHABLE);
     case SQL_DESC_NULLABLE:
       return CheckValue(u"SQL_DESC_NULLABLE", facts.nullable, SQL_NULLABLE_UNKNOWN);
-    case SQL_DESC_TYPE_NAME:
-      return AttributeData(type.GetTypeName());
-    case SQL_DESC_LOCAL_TYPE_NAME:
-      return AttributeData(type.GetLocalTypeName());
     case SQL_DESC_LITERAL_PREFIX:
       return AttributeData(type.GetLiteralPrefix());
     case SQL_DESC_LITERAL_SUFFIX:
@@ -100,18 +71,12 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
       return AttributeData(facts.isUnnamed ? kovra_wstring(u"") : facts.name);
     case SQL_DESC_UNNAMED:
       return AttributeData(SQLSMALLINT(facts.isUnnamed ? SQL_UNNAMED : SQL_NAMED));
-    case SQL_DESC_NUM_PREC_RADIX:
-      return AttributeData(type.GetNumPrecRadix());
     case kDescDataSourceType:
       return AttributeData(type.GetDataSourceType());
-    case kDescEncoding:
-      return AttributeData(static_cast<std::int32_t>(type.GetEncoding()));
-    case kDescTypeNullable:
-      return AttributeData(type.GetNullable());
   }
   if (const auto custom = facts.customFields.find(field); custom != facts.customFields.end())
     return custom->second;
-  kErrors.noSuchField.Throw();
+  return GetTypeField(type, size, field, odbcVersion);
 }
 
 }  // namespace

@@ -68,6 +68,8 @@ SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
     const auto connections = GetConnections();
     if (connections.empty()) kSequence.Enforce();
 
+    for (const auto& connection : connections)  // before one of them ends anything
+      if (connection->IsWaitingForParameters()) kSequence.Enforce();
     SQLRETURN worst = SQL_SUCCESS;
     for (const auto& connection : connections) {
       if (!connection->IsInTransaction()) continue;

@@ -4,12 +4,13 @@
 
 namespace Kovra::ODBC {
 
-QueryManager::QueryManager(DSI::IStatement& statement, const kovra_wstring& sql,
-                           DSI::IDataEngine::Purpose purpose, std::stop_token stop)
+QueryManager::QueryManager(DSI::IStatement& statement, Driver& driver, DiagManager& diagnostics,
+                           const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose, std::stop_token stop)
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
       m_executor(m_dataEngine->Prepare(sql, purpose, std::move(stop))),
       m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {
+  m_parameters.emplace(*m_executor, statement, driver, diagnostics);
   if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
 }
 
@@ -19,9 +20,32 @@ QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
       m_executor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
       m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {}
 
-void QueryManager::Execute(std::stop_token stop) {
+void QueryManager::DescribeParameters(ImplParamDescriptor& ipd, bool isAutomatic) {
+  if (m_executor->GetNumParams() == 0) return;
+  isAutomatic ? ipd.Populate(*m_executor) : m_executor->SetParameterLookup(ipd);
+}
+
+SQLRETURN QueryManager::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
+                                std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away
-  m_executor->Execute(std::move(stop));
+  SQLRETURN result = SQL_SUCCESS;
+  if (m_parameters) {
+    result = m_parameters->Execute(apd, ipd, std::move(stop));
+  } else {
+    m_executor->Execute(std::move(stop));
+  }
+  if (result != SQL_NEED_DATA) LearnColumns();
+  return result;
+}
+
+SQLRETURN QueryManager::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
+                                        std::stop_token stop) {
+  const SQLRETURN result = m_parameters->MoveToNextValue(apd, ipd, std::move(stop));
+  if (result != SQL_NEED_DATA) LearnColumns();
+  return result;
+}
+
+void QueryManager::LearnColumns() {
   const DSI::IResult* result = GetCurrentResult();
   if (!m_preparedColumns && result) m_preparedColumns = result->GetSelectColumns();
 }
@@ -37,9 +61,11 @@ bool QueryManager::HasChangedNothing() const {
   return hasChangedNothing;
 }
 
-bool QueryManager::MoveToNextResult() {
+bool QueryManager::MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   m_cursor.reset();
-  return m_executor->GetResults().MoveToNextResult();
+  const bool hasResult = m_executor->GetResults().MoveToNextResult();
+  if (m_parameters) m_parameters->Continue(apd, ipd);
+  return hasResult;
 }
 
 void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics) {

@@ -5,6 +5,7 @@
 #include "DSI/IDataEngine.h"
 #include "DSI/IStatement.h"
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
+#include "ODBC/QueryManager/QueryExecutor.h"
 
 namespace Kovra::ODBC {
 
@@ -13,8 +14,8 @@ namespace Kovra::ODBC {
 class QueryManager {
  public:
   // Has the data source prepare the text. The token ends that, with HY008.
-  QueryManager(DSI::IStatement& statement, const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose,
-               std::stop_token stop);
+  QueryManager(DSI::IStatement& statement, Driver& driver, DiagManager& diagnostics, const kovra_wstring& sql,
+               DSI::IDataEngine::Purpose purpose, std::stop_token stop);
   // Of a catalog function, which is executed as a query is.
   QueryManager(DSI::IStatement& statement, DSI::CatalogCall call);
 
@@ -24,14 +25,20 @@ class QueryManager {
   }
   SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_executor->GetNumParams()); }
 
+  // Lets the query describe its parameters, or tells it who will.
+  void DescribeParameters(ImplParamDescriptor& ipd, bool isAutomatic);
+
   // Runs the query, again if it ran before; the first of its results is then current. The token ends this and
-  // the reading of the results, with HY008.
-  void Execute(std::stop_token stop);
+  // the reading of the results, with HY008. Answers as QueryExecutor does.
+  SQLRETURN Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
+  // While the application sends values for parameters: the next one, or the end of the execution.
+  SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
+  QueryExecutor* GetParameters() { return m_parameters ? &*m_parameters : nullptr; }
   // Whether all results are counts of no rows at all.
   bool HasChangedNothing() const;
   // Null when there is none.
   DSI::IResult* GetCurrentResult() const { return m_executor->GetResults().GetCurrentResult(); }
-  bool MoveToNextResult();
+  bool MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
   // On the current result, which must have rows.
   void OpenCursor(Driver& driver, DiagManager& diagnostics);
@@ -45,12 +52,14 @@ class QueryManager {
   void CloseCursor() noexcept;
 
  private:
+  void LearnColumns();
   void SetRowsetSize(SQLULEN rowsetSize);
 
   DSI::IStatement& m_statement;
   // In the order in which they depend on each other.
   const std::unique_ptr<DSI::IDataEngine> m_dataEngine;
   const std::unique_ptr<DSI::IQueryExecutor> m_executor;
+  std::optional<QueryExecutor> m_parameters;  // catalog functions have none
   std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
   std::unique_ptr<ForwardOnlyCursor> m_cursor;
   SQLULEN m_rowsetSize;  // as the data source knows it

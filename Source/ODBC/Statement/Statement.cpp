@@ -1,5 +1,6 @@
 #include "ODBC/Statement/Statement.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 
@@ -68,6 +69,10 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   const std::lock_guard lock(m_statementLock);
   if (m_isClosed) return SQL_INVALID_HANDLE;  // freed while the call waited
   return Run(function.name, [&] {
+    if (IsInNeedDataState()) [[unlikely]] {
+      CheckExchange(function);
+      return body();
+    }
     if (function.executes) CheckExecutable(function);
     function.GetRefusal(m_state).Enforce();
     return body();
@@ -96,13 +101,22 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
   if (turn) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
     const std::stop_token stop = call.GetToken();
-    if (stop.stop_requested()) kErrors.canceled.Throw();
+    if (stop.stop_requested()) {
+      if (IsInNeedDataState()) ReturnToQuery();
+      kErrors.canceled.Throw();
+    }
     if (turn) transactions.BeginTransaction();
     call.Begin();
     return body(stop);
   });
   if (turn) transactions.NotifyStatements();
   return result;
+}
+
+// While the application sends values of parameters, most functions must wait.
+void Statement::CheckExchange(const StatementFunction& function) {
+  if (&function == &kSetCursorAttribute && m_isPrepared) kTooLate.Enforce();
+  function.GetRefusal(m_exchange).Enforce();
 }
 
 void Statement::CheckExecutable(const StatementFunction& function) {
@@ -116,11 +130,13 @@ void Statement::CheckExecutable(const StatementFunction& function) {
 
 SQLRETURN Statement::SQLCancel() {
   if (CancelRunningCall()) return SQL_SUCCESS;
-  if (!GetDiagManager().IsODBCVersion(SQL_OV_ODBC2)) return Run("SQLCancel", [] {});
-  // Nothing runs. In ODBC 2 that closes the cursor.
+  const bool closesCursor = GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
+  if (!closesCursor && !IsInNeedDataState()) return Run("SQLCancel", [] {});
+  // Nothing runs. That ends the sending of parameters, and in ODBC 2 it closes the cursor.
   const auto connectionLock = m_connection->LockForStatement();
   return RunInState(kCancel, [&] {
-    if (!IsInCursorState()) return;
+    if (IsInNeedDataState()) return ReturnToQuery();
+    if (!closesCursor || !IsInCursorState()) return;
     GetDiagManager().PostWarning(kErrors.cancelClosedCursor);
     CloseResults();
   });
@@ -139,8 +155,11 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   DropQuery();
   const bool translates = driver.Get(DSI::DSI_DRIVER_TRANSLATE_SQL) == 1;
   m_query = std::make_unique<QueryManager>(
-      *m_statement, translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose,
-      stop);
+      *m_statement, GetDriver(), GetDiagManager(),
+      translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose, stop);
+  const bool isAutomatic = purpose == DSI::IDataEngine::Purpose::Prepare &&
+                           m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
+  m_query->DescribeParameters(*m_ipd, isAutomatic);
 }
 
 SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
@@ -167,13 +186,27 @@ SQLRETURN Statement::SQLExecute() {
 }
 
 SQLRETURN Statement::Execute(std::stop_token stop) {
+  const SQLRETURN result =
+      RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
+  if (result == SQL_NEED_DATA) m_exchange = Exchange::Begun;
+  return result;
+}
+
+// Runs an execution to its end, or to the next value that the application must send.
+template <class Step>
+SQLRETURN Statement::RunStep(Step&& step) {
   try {
-    m_query->Execute(std::move(stop));
+    const SQLRETURN result = step();
+    if (result == SQL_NEED_DATA) return result;
+    if (result == SQL_ERROR) {
+      ReturnToQuery();
+      return result;
+    }
     // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
     const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
-    const SQLRETURN result = mayBeNoData && m_query->HasChangedNothing() ? SQL_NO_DATA : SQL_SUCCESS;
+    const bool isNoData = result == SQL_SUCCESS && mayBeNoData && m_query->HasChangedNothing();
     EnterResult();
-    return result;
+    return isNoData ? SQL_NO_DATA : result;
   } catch (...) {
     ReturnToQuery();
     throw;
@@ -199,6 +232,7 @@ SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
 // From state to state
 
 void Statement::DropQuery() {
+  m_exchange = Exchange::None;
   m_ird->ClearColumns();
   m_isPrepared = false;
   m_state = StatementState::S1;
@@ -207,12 +241,15 @@ void Statement::DropQuery() {
 
 void Statement::ReturnToQuery() {
   if (!m_isPrepared) return DropQuery();
+  m_exchange = Exchange::None;
+  if (m_query->GetParameters()) m_query->GetParameters()->Cancel();
   const auto& columns = m_query->GetPreparedColumns();
   m_ird->SetColumns(columns);
   m_state = columns ? StatementState::S3 : StatementState::S2;
 }
 
 void Statement::EnterResult() {
+  m_exchange = Exchange::None;
   DSI::IResult* result = m_query->GetCurrentResult();
   const bool hasRows = result && result->GetResultType() == DSI::IResult::Type::ResultSet;
   if (hasRows) m_query->OpenCursor(GetDriver(), GetDiagManager());
@@ -235,6 +272,7 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
                                      : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR);
     if (behavior == SQL_CB_PRESERVE) return;  // without waiting for who reads
     const std::lock_guard lock(m_statementLock);
+    if (IsInNeedDataState()) return;  // what it executes hasn't begun
     if (behavior == SQL_CB_DELETE) return DropQuery();
     if (m_state >= StatementState::S4) CloseResults();
   } catch (...) {
@@ -246,7 +284,7 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
 
 SQLRETURN Statement::SQLMoreResults() {
   return RunExecution(kMoreResults, [&](const std::stop_token&) -> SQLRETURN {
-    if (!m_query->MoveToNextResult()) {
+    if (!m_query->MoveToNextResult(*m_apd, *m_ipd)) {
       GetDiagManager().ResetHeader();
       CloseResults();
       return SQL_NO_DATA;
@@ -423,11 +461,32 @@ void Statement::LogAttribute(const char* function, SQLINTEGER attribute) const {
   LogSubject(function, "Attribute", info ? info->name : nullptr, attribute);
 }
 
-// Parameters, which come later. So there is none to describe, and no state in which one waits for data.
+// Parameters
 
-SQLRETURN Statement::SQLBindParameter(SQLUSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLULEN,
-                                      SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotImplemented("SQLBindParameter");
+SQLRETURN Statement::SQLBindParameter(SQLUSMALLINT parameter, SQLSMALLINT direction, SQLSMALLINT cType,
+                                      SQLSMALLINT sqlType, SQLULEN columnSize, SQLSMALLINT decimalDigits,
+                                      SQLPOINTER value, SQLLEN capacity, SQLLEN* lengthOrIndicator) {
+  return RunInState(kBindParameter, [&] {
+    DSI::ParameterBinding binding = {parameter,     direction, cType,    sqlType,          columnSize,
+                                     decimalDigits, value,     capacity, lengthOrIndicator};
+    DSI::ODBCSemantics& semantics = GetDriver().GetSemantics();
+    semantics.AdjustBinding(*m_statement, binding);
+    const auto types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetTypeConversionInfo();
+    if (!types.IsCTypeSupported(binding.cType)) kErrors.unknownBufferType.Throw();
+    if (!types.IsSqlTypeSupported(binding.sqlType)) kErrors.unknownSqlType.Throw();
+    if (!types.CanConvertCToSql(binding.cType, binding.sqlType)) kErrors.cannotConvert.Throw();
+    const bool hasAnySize = binding.cType == SQL_C_CHAR || binding.cType == SQL_C_BINARY;
+    if (binding.direction == SQL_PARAM_OUTPUT && !binding.value && hasAnySize && binding.capacity > 0)
+      kErrors.nullPointer.Throw();
+
+    // Applications give anything as the size of a buffer that is only read.
+    const AppDescriptorRecord buffer = m_apd->MakeRecord(
+        binding.cType, binding.value, std::max<SQLLEN>(binding.capacity, 0), binding.lengthOrIndicator);
+    const ImplParamDescriptorRecord record = m_ipd->MakeRecord(binding, buffer.GetBinding().type);
+    m_apd->StoreRecord(binding.parameter, buffer);
+    m_ipd->StoreRecord(binding.parameter, record);
+    semantics.OnBound(*m_statement, binding, *record.GetParameter().type, buffer.GetBinding().type);
+  });
 }
 
 SQLRETURN Statement::SQLNumParams(SQLSMALLINT* count) {
@@ -436,16 +495,47 @@ SQLRETURN Statement::SQLNumParams(SQLSMALLINT* count) {
   });
 }
 
-SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return RunInState(kDescribeParam, [] { kErrors.noSuchColumn.Throw(); });
+SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* parameterSize,
+                                      SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
+  return RunInState(kDescribeParam, [&] {
+    const auto get = [&](SQLSMALLINT field) {
+      return m_ipd->GetParameterField(parameter, field).GetIntegerValue();
+    };
+    const auto write = [&]<class T>(T* target, SQLSMALLINT field) {
+      if (target) *target = static_cast<T>(get(field));
+    };
+    const auto& types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetSqlTypeUtilities();
+    const auto classes = types.GetTypeClasses(static_cast<std::int16_t>(get(SQL_DESC_CONCISE_TYPE)));
+    const bool givesPrecision = classes & TypeClass::Approximate &&
+                                GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1;
+    write(type, SQL_DESC_CONCISE_TYPE);
+    write(parameterSize, givesPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
+    write(decimalDigits, SQL_DESC_SCALE);
+    write(nullable, SQL_DESC_NULLABLE);
+    if (parameterSize && *parameterSize == 0) GetDriver().GetSemantics().OnUnknownParameterSize(*m_statement);
+  });
 }
 
-SQLRETURN Statement::SQLParamData(SQLPOINTER*) {
-  return RunInState(kParamData, [] {});
+SQLRETURN Statement::SQLParamData(SQLPOINTER* value) {
+  return RunExecution(kParamData, [&](const std::stop_token& stop) {
+    const SQLRETURN result = RunStep([&] { return m_query->MoveToNextValue(*m_apd, *m_ipd, stop); });
+    if (result != SQL_NEED_DATA) return result;
+    m_exchange = Exchange::Wanted;
+    if (value) *value = m_query->GetParameters()->GetToken();
+    return result;
+  });
 }
 
-SQLRETURN Statement::SQLPutData(SQLPOINTER, SQLLEN) {
-  return RunInState(kPutData, [] {});
+SQLRETURN Statement::SQLPutData(SQLPOINTER data, SQLLEN lengthOrIndicator) {
+  return RunExecution(kPutData, [&](const std::stop_token&) {
+    try {
+      m_query->GetParameters()->PutData(*m_apd, data, lengthOrIndicator);
+      m_exchange = Exchange::Sent;
+    } catch (...) {
+      ReturnToQuery();
+      throw;
+    }
+  });
 }
 
 }  // namespace Kovra::ODBC

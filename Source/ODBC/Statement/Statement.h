@@ -79,7 +79,7 @@ class Statement : public HandleObject, public TaskHost {
   // calls are refused.
   void Close() noexcept;
   bool IsInCursorState() const { return m_state >= StatementState::S5; }
-  bool IsInNeedDataState() const { return false; }
+  bool IsInNeedDataState() const { return m_exchange != Exchange::None; }
   // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
   void EndTransaction(SQLSMALLINT completionType);
   // Sets an attribute as SQLSetStmtAttr does and returns what it was. For attributes that statements inherit.
@@ -104,10 +104,13 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RunReading(const StatementFunction& function, Body&& body);
   template <class Body>
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
+  void CheckExchange(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   SQLRETURN Execute(std::stop_token stop);
+  template <class Step>
+  SQLRETURN RunStep(Step&& step);
   SQLRETURN Fetch(SQLSMALLINT orientation);
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
 
@@ -130,7 +133,8 @@ class Statement : public HandleObject, public TaskHost {
   UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;                     // null in S1 only
   bool m_isPrepared = false;                                 // by SQLPrepare, so that it outlives its results
-  std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it
+  std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it, and the next one
+  std::atomic<Exchange> m_exchange = Exchange::None;
 
   Cancellation m_cancellation;
   std::atomic<bool> m_isClosed = false;

@@ -1,0 +1,72 @@
+#include "ODBC/DataProcessing/ParameterSetStatuses.h"
+
+#include <algorithm>
+
+namespace Kovra::ODBC {
+
+namespace {
+
+constexpr SQLUSMALLINT kStatuses[] = {SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS_WITH_INFO, SQL_PARAM_UNUSED,
+                                      SQL_PARAM_DIAG_UNAVAILABLE, SQL_PARAM_ERROR};
+
+bool IsSuccess(SQLUSMALLINT status) { return status != SQL_PARAM_ERROR && status != SQL_PARAM_UNUSED; }
+
+void Update(SQLUSMALLINT& current, DSI::IParameterSetStatuses::Status status) {
+  using enum DSI::IParameterSetStatuses::Status;
+  if (current == SQL_PARAM_ERROR || (status == Success && current != SQL_PARAM_UNUSED)) return;
+  current = kStatuses[static_cast<int>(status)];
+}
+
+}  // namespace
+
+void ParameterSetStatuses::Start(std::uint64_t size, const SQLUSMALLINT* operations) {
+  m_size = std::max<std::uint64_t>(size, 1);
+  m_statuses.clear();
+  m_otherStatus = SQL_PARAM_UNUSED;
+  m_isPartial = operations != nullptr;
+  m_sets.clear();
+  for (std::uint64_t i = 0; operations && i < m_size; ++i)
+    if (operations[i] != SQL_PARAM_IGNORE) m_sets.push_back(i);
+}
+
+SQLUSMALLINT& ParameterSetStatuses::At(std::uint64_t set) {
+  if (set == 0 || set > GetSetCount()) kErrors.noSuchParameterSet.Throw();
+  if (set > m_statuses.size()) m_statuses.resize(set, m_otherStatus);
+  return m_statuses[set - 1];
+}
+
+DSI::IParameterSetStatuses::Status ParameterSetStatuses::GetStatus(std::uint64_t set) const {
+  const SQLUSMALLINT status = set - 1 < m_statuses.size() ? m_statuses[set - 1] : m_otherStatus;
+  return static_cast<Status>(std::ranges::find(kStatuses, status) - kStatuses);
+}
+
+void ParameterSetStatuses::SetStatus(std::uint64_t set, Status status) { Update(At(set), status); }
+
+void ParameterSetStatuses::SetAllStatuses(Status status) {
+  for (SQLUSMALLINT& current : m_statuses) Update(current, status);
+  Update(m_otherStatus, status);
+}
+
+bool ParameterSetStatuses::HasError() const {
+  return m_otherStatus == SQL_PARAM_ERROR || std::ranges::count(m_statuses, SQL_PARAM_ERROR) > 0;
+}
+
+bool ParameterSetStatuses::HasSuccess() const {
+  return IsSuccess(m_otherStatus) || std::ranges::any_of(m_statuses, IsSuccess);
+}
+
+std::uint64_t ParameterSetStatuses::GetProcessedCount() const {
+  std::uint64_t last = m_otherStatus == SQL_PARAM_UNUSED ? m_statuses.size() : GetSetCount();
+  while (last > 0 && last <= m_statuses.size() && m_statuses[last - 1] == SQL_PARAM_UNUSED) --last;
+  if (last == 0) return 0;
+  const bool isAll = last == GetSetCount() && GetStatus(last) != Status::Error;
+  return isAll ? m_size : GetApplicationSet(last - 1) + 1;
+}
+
+void ParameterSetStatuses::CopyTo(SQLUSMALLINT* statuses) const {
+  std::fill_n(statuses, m_size, m_isPartial ? SQLUSMALLINT{SQL_PARAM_UNUSED} : m_otherStatus);
+  for (std::uint64_t i = 0; i < (m_isPartial ? m_sets.size() : m_statuses.size()); ++i)
+    statuses[GetApplicationSet(i)] = i < m_statuses.size() ? m_statuses[i] : m_otherStatus;
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,258 @@
+#include "ODBC/DataProcessing/ParameterSets.h"
+
+#include <cstring>
+#include <utility>
+
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+[[noreturn]] void ThrowAt(std::uint64_t set, std::uint16_t parameter, const Refusal& refusal) {
+  throw ODBCException(refusal, {}, static_cast<std::int32_t>(set), parameter);
+}
+
+// A length or an indicator of the application. It may stand at any address.
+SQLLEN ReadLength(const SQLLEN* source, SQLLEN otherwise) {
+  if (source) std::memcpy(&otherwise, static_cast<const void*>(source), sizeof otherwise);
+  return otherwise;
+}
+
+bool IsDataAtExecution(SQLLEN length) {
+  return length == SQL_DATA_AT_EXEC || length <= SQL_LEN_DATA_AT_EXEC_OFFSET;
+}
+
+}  // namespace
+
+ParameterSets::ParameterSets(const TypeFactoryProvider& types, DiagManager& diagnostics)
+    : m_types(types), m_diagnostics(diagnostics) {}
+
+// Preparing
+
+void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count) {
+  Release();
+  m_apd = &apd;
+  m_inputs.set = m_outputs.set = 0;
+  m_pushed.clear();
+  m_nextPushed = 0;
+  m_statuses.Start(apd.GetArraySize(), apd.GetArrayStatusPtr());
+  if (count != m_descriptions.size() || (count > 0 && m_descriptionGeneration != ipd.GetGeneration()))
+    Describe(ipd, count);
+  if (count == 0) return;  // so whoever executes needs no bindings
+  Hold();
+  FindPushedValues();
+  Release();
+}
+
+void ParameterSets::Describe(const ImplParamDescriptor& ipd, std::uint16_t count) {
+  m_generation = 0;
+  m_inputs.parameters.clear();
+  m_inputs.sources.clear();
+  m_outputs.parameters.clear();
+  m_outputs.sources.clear();
+  m_descriptions.clear();
+  m_descriptionGeneration = ipd.GetGeneration();
+  for (std::uint16_t number = 1; number <= count; ++number) {
+    const auto description = ipd.GetParameter(number);
+    if (!description || description->type->GetConciseType() == 0) {
+      m_descriptions.clear();
+      ThrowAt(0, number, kErrors.parametersNotBound);
+    }
+    const auto add = [&](auto& iterator, auto parameter) {
+      iterator.sources.push_back(&parameter->source);
+      iterator.parameters.push_back(std::move(parameter));
+    };
+    if (description->IsInput())
+      add(m_inputs, std::make_unique<Input>(
+                        ParameterSource(number, *description, m_types), Binding{SqlCTypeMetadata(0)}, 0,
+                        SqlCData(m_types.GetSqlCTypeMetadataFactory(), SQL_C_DEFAULT), nullptr));
+    if (description->IsOutput())
+      add(m_outputs, std::make_unique<Output>(ParameterSource(number, *description, m_types),
+                                              Binding{SqlCTypeMetadata(0)}, 0, std::nullopt));
+    m_descriptions.push_back(*description);
+  }
+}
+
+void ParameterSets::Hold() {
+  if (m_lock) return;
+  m_lock = m_apd->LockBindings();
+  if (m_apd->GetGeneration() != m_generation) {
+    if (!m_pushed.empty()) kErrors.bindingsChanged.Throw();
+    Bind();
+  }
+  const SQLLEN* const offset = m_apd->GetBindOffsetPtr();
+  m_offset = offset ? *offset : 0;
+  m_bindType = m_apd->GetBindType();
+}
+
+void ParameterSets::Bind() {
+  m_generation = 0;  // until everything is well
+  const auto bind = [&](auto& parameter, auto makeConverter) {
+    const std::uint16_t number = parameter.source.GetParameterNumber();
+    const Binding* const binding = m_apd->FindBinding(number);
+    if (!binding) ThrowAt(0, number, kErrors.parametersNotBound);
+    const SqlTypeMetadata& sqlType = *parameter.source.GetDescription().type;
+    try {
+      const SqlCTypeMetadata type = m_apd->ResolveDefaultType(number, binding->type, sqlType);
+      parameter.binding = *binding;
+      parameter.size = type.GetBufferLength();
+      makeConverter(sqlType, type);
+    } catch (const InvalidTypeConversionException&) {
+      ThrowAt(0, number, kErrors.cannotConvert);
+    }
+  };
+  for (const auto& input : m_inputs.parameters) {
+    bind(*input, [&](const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& type) {
+      input->buffer = SqlCData(m_types.GetSqlCTypeMetadataFactory(), type);
+      input->converter = m_types.GetSqlConverterFactory().CreateNewCToSqlConverter(type, sqlType);
+    });
+  }
+  for (const auto& output : m_outputs.parameters) {
+    bind(*output, [&](const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& type) {
+      output->writer.emplace(sqlType, m_types, type);
+    });
+  }
+  m_generation = m_apd->GetGeneration();
+}
+
+RowPlace ParameterSets::GetPlace(std::uint64_t set) const {
+  return {m_offset, m_bindType, m_statuses.GetApplicationSet(set - 1)};
+}
+
+// Data at execution
+
+void ParameterSets::FindPushedValues() {
+  for (std::uint64_t set = 1; set <= m_statuses.GetSetCount(); ++set) {
+    const std::uintptr_t offset = GetPlace(set).GetLengthOffset();
+    for (const auto& input : m_inputs.parameters) {
+      const Binding& binding = input->binding;
+      if (!binding.length || !IsDataAtExecution(ReadLength(Shift(binding.length, offset), 0))) continue;
+      if (ReadLength(Shift(binding.indicator, offset), 0) != SQL_NULL_DATA)
+        m_pushed.push_back({set, input->source.GetParameterNumber()});
+    }
+  }
+}
+
+Binding ParameterSets::GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const {
+  const auto lock = apd.LockBindings();
+  if (apd.GetGeneration() != m_generation) kErrors.bindingsChanged.Throw();
+  Binding binding = *apd.FindBinding(number);
+  binding.type = apd.ResolveDefaultType(number, binding.type, *GetDescription(number).type);
+  return binding;
+}
+
+// Input
+
+bool ParameterSets::ReadNextSet() {
+  if (m_inputs.set >= m_statuses.GetSetCount()) return false;
+  const std::uint64_t set = ++m_inputs.set;
+  try {
+    if (!m_inputs.parameters.empty()) Hold();
+    const RowPlace place = GetPlace(set);
+    for (const auto& input : m_inputs.parameters) Read(*input, place);
+  } catch (...) {
+    m_statuses.SetStatus(set, DSI::IParameterSetStatuses::Status::Error);
+    throw;
+  }
+  return true;
+}
+
+void ParameterSets::Read(Input& input, const RowPlace& place) {
+  using enum ParameterSource::State;
+  const std::uint64_t set = m_inputs.set;
+  const std::uint16_t number = input.source.GetParameterNumber();
+  if (m_nextPushed < m_pushed.size() && m_pushed[m_nextPushed].set == set &&
+      m_pushed[m_nextPushed].parameter == number) {
+    ++m_nextPushed;
+    return input.source.SetState(Pushed);
+  }
+  const std::uintptr_t offset = place.GetLengthOffset();
+  const SQLLEN indicator = ReadLength(Shift(input.binding.indicator, offset), 0);
+  SQLLEN length = input.binding.length == input.binding.indicator && input.binding.length
+                      ? indicator
+                      : ReadLength(Shift(input.binding.length, offset), SQL_NTS);
+  if (length == SQL_DEFAULT_PARAM) return input.source.SetState(Default);
+  input.source.SetState(ParameterSource::State::Input);
+  if (indicator == SQL_NULL_DATA) return input.source.GetValue().SetNull(true);
+
+  std::byte* const data = Shift(input.binding.data, place.GetDataOffset(input.size));
+  const SqlCTypeMetadata& type = input.buffer.GetMetadata();
+  if (!type.IsFixedSize()) {
+    if (length == SQL_NTS && data)
+      length = static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
+    if (length < 0 || (length > 0 && !data)) ThrowAt(set, number, kErrors.invalidLength);
+  } else if (!data) {
+    ThrowAt(set, number, kErrors.parametersNotBound);
+  }
+  input.buffer.SetDataPointer(data);
+  input.buffer.SetLength(static_cast<std::size_t>(length));
+  try {
+    const ConversionResult* const result = input.converter->Convert(input.buffer, input.source.GetValue());
+    if (result) result->PostToDiagnostics(m_diagnostics, number, static_cast<std::int32_t>(set), true);
+  } catch (ErrorException& error) {
+    error.SetRowNumber(static_cast<std::int32_t>(set), false);
+    error.SetColumnNumber(number, false);
+    throw;
+  }
+}
+
+// Output
+
+bool ParameterSets::WriteSet() {
+  if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount() && !m_outputs.parameters.empty()) {
+    Hold();
+    const RowPlace place = GetPlace(m_outputs.set);
+    for (const auto& output : m_outputs.parameters) Write(*output, place);
+  }
+  if (m_outputs.set >= m_statuses.GetSetCount()) {
+    m_outputs.set = m_statuses.GetSetCount() + 1;
+    return false;
+  }
+  ++m_outputs.set;
+  for (const auto& output : m_outputs.parameters) {
+    output->source.SetState(ParameterSource::State::Output);
+    output->source.GetValue().SetNull(true);
+  }
+  return true;
+}
+
+void ParameterSets::Write(Output& output, const RowPlace& place) {
+  using enum DSI::IParameterSetStatuses::Status;
+  const Binding& binding = output.binding;
+  const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
+  const bool isInput = output.source.GetDescription().IsInput();
+  if (!binding.data || (isInput && !isWritten && !binding.indicator)) return;
+  const std::uintptr_t offset = place.GetLengthOffset();
+  const std::uint16_t number = output.source.GetParameterNumber();
+  const auto set = static_cast<std::int32_t>(m_outputs.set);
+  try {
+    const ConversionResult* const result = output.writer->Write(
+        output.source.GetValue(), Shift(binding.data, place.GetDataOffset(output.size)),
+        Shift(binding.length, offset), Shift(binding.indicator, offset));
+    if (!result) return;
+    const bool isError = result->PostToDiagnostics(m_diagnostics, number, set, false);
+    m_statuses.SetStatus(m_outputs.set, isError ? Error : SuccessWithInfo);
+  } catch (ErrorException& error) {
+    error.SetRowNumber(set, false);
+    error.SetColumnNumber(number, false);
+    m_diagnostics.PostError(error);
+    m_statuses.SetStatus(m_outputs.set, Error);
+  }
+}
+
+void ParameterSets::Continue(const AppDescriptor& apd) {
+  Release();
+  m_apd = &apd;
+  m_outputs.set = 0;
+  m_pushed.clear();  // they have been sent, so the bindings may be others now
+}
+
+void ParameterSets::Finish() {
+  if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount()) WriteSet();
+  Release();
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <shared_mutex>
+#include <span>
+#include <vector>
+
+#include "DSI/IQueryExecutor.h"
+#include "ODBC/DataProcessing/ParameterSetStatuses.h"
+#include "ODBC/DataProcessing/ParameterSource.h"
+#include "ODBC/DataProcessing/SimpleDataRetriever.h"
+#include "ODBC/Descriptor/AppDescriptor.h"
+#include "ODBC/Descriptor/ImplParamDescriptor.h"
+#include "Support/TypedDataWrapper/Conversion/ICToSqlConverter.h"
+
+namespace Kovra::ODBC {
+
+// Moves the parameters of one statement between the application's buffers and its data source, one set after
+// the other. What it has prepared for a query and its bindings serves the next executions, too. Used under the
+// statement's lock.
+//
+// Nobody changes the bindings from the first set that is read to the last; in between executions, and while
+// the application sends values, everybody may.
+class ParameterSets {
+ public:
+  using PushedValue = DSI::IQueryExecutor::PushedValue;
+
+  // Both must outlive the object.
+  ParameterSets(const TypeFactoryProvider& types, DiagManager& diagnostics);
+  ParameterSets(const ParameterSets&) = delete;
+  ParameterSets& operator=(const ParameterSets&) = delete;
+
+  // Begins an execution with the first `count` parameters. Throws 07002 when one of them isn't bound or not
+  // described, and 07006 when a value can't be converted as it is bound.
+  void Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count);
+  // For output values that come after the results: writes them as the parameters are bound now.
+  void Continue(const AppDescriptor& apd);
+  // Writes what is left of the output values. The application may change its bindings again.
+  void Finish();
+  void Release() { m_lock = {}; }
+
+  DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
+  const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
+
+  // The values that the application sends in pieces, by set and parameter.
+  std::span<const PushedValue> GetPushedValues() const { return m_pushed; }
+  // Of one of these parameters. Throws HY010 when the bindings aren't those any more with which this began.
+  Binding GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const;
+  std::uint64_t GetBindingGeneration() const { return m_generation; }
+  const DSI::DSIParameter& GetDescription(std::uint16_t number) const { return m_descriptions[number - 1]; }
+
+ private:
+  struct Input {
+    ParameterSource source;
+    Binding binding;
+    std::size_t size;  // of one value, in an array of them
+    SqlCData buffer;
+    std::unique_ptr<ICToSqlConverter> converter;
+  };
+  struct Output {
+    ParameterSource source;
+    Binding binding;
+    std::size_t size;
+    std::optional<ValueWriter> writer;
+  };
+
+  struct Inputs final : DSI::IParameterSetIterator {
+    explicit Inputs(ParameterSets& owner) : owner(owner) {}
+    bool MoveToNextSet() override { return owner.ReadNextSet(); }
+    std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
+
+    ParameterSets& owner;
+    std::vector<std::unique_ptr<Input>> parameters;
+    std::vector<DSI::IParameterSource*> sources;
+    std::uint64_t set = 0;
+  };
+  struct Outputs final : DSI::IParameterSetIterator {
+    explicit Outputs(ParameterSets& owner) : owner(owner) {}
+    bool MoveToNextSet() override { return owner.WriteSet(); }
+    std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
+
+    ParameterSets& owner;
+    std::vector<std::unique_ptr<Output>> parameters;
+    std::vector<DSI::IParameterSource*> sources;
+    std::uint64_t set = 0;
+  };
+
+  void Describe(const ImplParamDescriptor& ipd, std::uint16_t count);
+  void Hold();
+  void Bind();
+  void FindPushedValues();
+  RowPlace GetPlace(std::uint64_t set) const;
+
+  bool ReadNextSet();
+  void Read(Input& input, const RowPlace& place);
+  bool WriteSet();
+  void Write(Output& output, const RowPlace& place);
+
+  const TypeFactoryProvider& m_types;
+  DiagManager& m_diagnostics;
+
+  std::vector<DSI::DSIParameter> m_descriptions;
+  std::uint64_t m_descriptionGeneration = 0;
+  Inputs m_inputs{*this};
+  Outputs m_outputs{*this};
+  ParameterSetStatuses m_statuses;
+
+  const AppDescriptor* m_apd = nullptr;
+  std::uint64_t m_generation = 0;  // of the bindings in use
+  std::shared_lock<LightMutex> m_lock;
+  std::uintptr_t m_offset = 0;
+  SQLULEN m_bindType = SQL_BIND_BY_COLUMN;
+
+  std::vector<PushedValue> m_pushed;
+  std::size_t m_nextPushed = 0;
+};
+
+}  // namespace Kovra::ODBC

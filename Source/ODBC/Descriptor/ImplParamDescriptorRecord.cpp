@@ -1,0 +1,175 @@
+#include "ODBC/Descriptor/ImplParamDescriptorRecord.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "ODBC/Descriptor/TypeFields.h"
+#include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
+#include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/Trace.h"
+#include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+
+namespace Kovra::ODBC {
+
+namespace {
+
+bool HasSeconds(SQLSMALLINT type) {
+  return type == SQL_INTERVAL_SECOND || type == SQL_INTERVAL_DAY_TO_SECOND ||
+         type == SQL_INTERVAL_HOUR_TO_SECOND || type == SQL_INTERVAL_MINUTE_TO_SECOND;
+}
+
+// A precision or a scale that is no number of digits.
+std::int16_t ToPrecision(std::uint64_t value) {
+  if (value > std::numeric_limits<std::int16_t>::max()) kErrors.invalidPrecision.Throw();
+  return static_cast<std::int16_t>(value);
+}
+
+}  // namespace
+
+ImplParamDescriptorRecord::ImplParamDescriptorRecord(const TypeFactoryProvider& types) : m_types(&types) {
+  m_parameter.type = types.GetSqlTypeMetadataFactory().CreateNewSqlTypeMetadata(0);
+}
+
+ImplParamDescriptorRecord::ImplParamDescriptorRecord(const TypeFactoryProvider& types,
+                                                     DSI::DSIParameter parameter)
+    : m_types(&types), m_parameter(parameter) {
+  SetConciseType(parameter.type->GetConciseType());
+  m_parameter.type = std::move(parameter.type);
+  CheckConsistency(*m_parameter.type);
+}
+
+// Types are shared with executions, so they are replaced, not changed.
+template <class Change>
+void ImplParamDescriptorRecord::ChangeType(const Change& change) {
+  auto type = m_parameter.type->Clone();
+  try {
+    change(*type);
+  } catch (const BadTypeMetadataException& exception) {
+    KOVRA_THROW(ErrorException(DIAG_INVALID_PRECISION_OR_SCALE, exception.GetComponentId(),
+                               exception.GetMessageKey(), exception.GetMessageParams()));
+  }
+  m_parameter.type = std::move(type);
+}
+
+bool ImplParamDescriptorRecord::IsConciseType(SQLSMALLINT type) const {
+  return m_types->GetSqlTypeUtilities().IsSupportedType(type);
+}
+
+void ImplParamDescriptorRecord::ApplyConciseType(SQLSMALLINT code) {
+  ChangeType([&](SqlTypeMetadata& type) {
+    m_types->GetSqlTypeMetadataFactory().ApplyTypeDefaults(code, type);
+  });
+}
+
+void ImplParamDescriptorRecord::SetDirection(SQLSMALLINT direction) {
+  if (direction != SQL_PARAM_INPUT && direction != SQL_PARAM_INPUT_OUTPUT && direction != SQL_PARAM_OUTPUT)
+    kErrors.unknownDirection.Throw({std::to_string(direction)});
+  m_parameter.direction = static_cast<DSI::DSIParameter::Direction>(direction);
+}
+
+void ImplParamDescriptorRecord::Bind(const DSI::ParameterBinding& binding, const SqlCTypeMetadata& buffer) {
+  SetDirection(binding.direction);
+  m_parameter.type = m_types->GetSqlTypeMetadataFactory().CreateNewSqlTypeMetadata(0);
+  SetConciseType(binding.sqlType);
+  ChangeType([&](SqlTypeMetadata& type) {
+    if (type.IsCharacterOrBinaryType()) {
+      type.SetLengthOrIntervalPrecision(binding.columnSize);
+    } else if (type.IsExactNumericType()) {
+      type.SetPrecision(ToPrecision(binding.columnSize));
+      type.SetScale(binding.decimalDigits);
+    } else if (type.IsIntegerType() && !m_parameter.IsOutput()) {
+      const auto isUnsigned = m_types->GetSqlCTypeUtilities().GetParameterSignedness(buffer, type);
+      if (isUnsigned) type.SetUnsigned(*isUnsigned);
+    } else if (type.IsTimeOrTimestampType() || HasSeconds(binding.sqlType)) {
+      type.SetPrecision(binding.decimalDigits);
+    }
+  });
+  CheckConsistency(*m_parameter.type);
+}
+
+AttributeData ImplParamDescriptorRecord::GetField(SQLSMALLINT field, SQLINTEGER odbcVersion) const {
+  const SqlTypeMetadata& type = *m_parameter.type;
+  switch (field) {
+    case SQL_DESC_TYPE:
+      return AttributeData(GetType());
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+      return AttributeData(GetCode());
+    case SQL_DESC_OCTET_LENGTH:
+      return Clamp<std::int64_t>(type.GetOctetLength());
+    case SQL_DESC_PARAMETER_TYPE:
+      return AttributeData(static_cast<SQLSMALLINT>(m_parameter.direction));
+    case SQL_DESC_CASE_SENSITIVE:
+      return AttributeData(std::int32_t{m_parameter.isCaseSensitive});
+    case SQL_DESC_NULLABLE:
+      return AttributeData(m_parameter.nullable);
+    case SQL_DESC_NAME:
+      return AttributeData(m_parameter.name);
+    case SQL_DESC_UNNAMED:
+      return AttributeData(SQLSMALLINT(m_parameter.isUnnamed ? SQL_UNNAMED : SQL_NAMED));
+  }
+  return GetTypeField(type, type.GetColumnSize(type.GetLength()), field, odbcVersion);
+}
+
+void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value) {
+  const bool isTime = GetType() == SQL_DATETIME || GetType() == SQL_INTERVAL;
+  const bool isApproximate = m_parameter.type->IsApproximateType();
+  switch (field) {
+    case SQL_DESC_TYPE: {
+      // A concise type says all. But SQL_DATETIME and SQL_INTERVAL are verbose ones, whatever they meant once.
+      const SQLSMALLINT type = value.GetInt16Value();
+      const bool isVerbose = type == SQL_DATETIME || type == SQL_INTERVAL;
+      return !isVerbose && IsConciseType(type) ? SetConciseType(type) : SetType(type);
+    }
+    case SQL_DESC_CONCISE_TYPE:
+      return SetConciseType(value.GetInt16Value());
+    case SQL_DESC_DATETIME_INTERVAL_CODE:
+      return SetCode(value.GetInt16Value());
+    case SQL_DESC_LENGTH:
+      if (GetType() == SQL_INTERVAL) return;  // it follows from the precisions
+      [[fallthrough]];
+    case SQL_DESC_DATETIME_INTERVAL_PRECISION: {
+      const std::uint64_t length =
+          field == SQL_DESC_LENGTH ? value.GetUIntNativeValue() : std::max(value.GetInt32Value(), 0);
+      return ChangeType([&](SqlTypeMetadata& type) {
+        type.SetLengthOrIntervalPrecision(length);
+        if (type.IsExactNumericType())
+          type.SetPrecision(ToPrecision(length));
+        else if (!isTime && !isApproximate)
+          type.SetPrecision(Clamp<std::int16_t>(length).GetInt16Value());
+      });
+    }
+    case SQL_DESC_PRECISION:
+      if (isApproximate) return;
+      return ChangeType([&](SqlTypeMetadata& type) {
+        type.SetPrecision(value.GetInt16Value());
+        if (!isTime) type.SetLengthOrIntervalPrecision(std::max<std::int16_t>(value.GetInt16Value(), 0));
+      });
+    case SQL_DESC_SCALE:
+      return ChangeType([&](SqlTypeMetadata& type) {
+        isTime ? type.SetPrecision(value.GetInt16Value()) : type.SetScale(value.GetInt16Value());
+      });
+    case SQL_DESC_OCTET_LENGTH:
+      if (value.GetIntNativeValue() < 0) kErrors.invalidLength.Throw();
+      return ChangeType([&](SqlTypeMetadata& type) {
+        type.SetOctetLength(static_cast<std::size_t>(value.GetIntNativeValue()));
+      });
+    case SQL_DESC_UNSIGNED:
+      return ChangeType([&](SqlTypeMetadata& type) { type.SetUnsigned(value.GetInt16Value() == SQL_TRUE); });
+    case SQL_DESC_PARAMETER_TYPE:
+      return SetDirection(value.GetInt16Value());
+    case SQL_DESC_NAME:
+      m_parameter.name = value.GetWStringValue();
+      m_parameter.isUnnamed = false;
+      return;
+    case SQL_DESC_UNNAMED:
+      if (value.GetInt16Value() != SQL_UNNAMED) kErrors.namedByName.Throw();
+      m_parameter.isUnnamed = true;
+      return;
+    case SQL_DESC_DATA_PTR:  // only to test what was set
+      return CheckConsistency(*m_parameter.type);
+    default:
+      kErrors.noSuchRecordField.Throw();
+  }
+}
+
+}  // namespace Kovra::ODBC

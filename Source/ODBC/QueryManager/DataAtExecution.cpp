@@ -1,0 +1,202 @@
+#include "ODBC/QueryManager/DataAtExecution.h"
+
+#include <cstring>
+
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
+#include "Support/TypedDataWrapper/Conversion/SqlStore.h"
+
+namespace Kovra::ODBC {
+
+// The one that the application is sending.
+class DataAtExecution::Value {
+ public:
+  Value(DataAtExecution& owner, ParameterSets::PushedValue place, const Binding& binding)
+      : set(place.set),
+        token(binding.data),
+        m_owner(owner),
+        m_number(place.parameter),
+        m_type(binding.type),
+        m_source(m_number, owner.m_sets.GetDescription(m_number), owner.m_types) {
+    const SqlTypeMetadata& target = GetTarget();
+    if (!target.IsCharacterOrBinaryType() || !m_type.IsCharacterOrBinaryType()) return;
+    m_way = Way::Bytes;
+    if (!m_type.IsCharacterData()) return;
+    m_way = target.IsBinaryType() ? Way::Digits : Way::Text;
+    m_converter = StreamConverterFactory::CreateStreamConverter(
+        m_type.GetEncoding(), m_way == Way::Text ? target.GetEncoding() : EncodingType::Utf8, false);
+    m_buffer.resize(owner.m_pieceSize);
+    m_converter->SetTarget(m_buffer.data(), m_buffer.size());
+  }
+
+  void Put(void* data, SQLLEN length) {
+    const bool isWhole = length == SQL_NULL_DATA || length == SQL_DEFAULT_PARAM;
+    if (m_isBegun && m_way == Way::Whole) Throw(kErrors.valueIsWhole);
+    if (m_isBegun && (m_isEnded || isWhole || !data)) Throw(kErrors.nothingFollowsNull);
+    m_isBegun = true;
+    if (isWhole) {
+      m_isEnded = true;
+      m_source.SetState(length == SQL_NULL_DATA ? ParameterSource::State::Input
+                                                : ParameterSource::State::Default);
+      m_source.GetValue().SetNull(true);
+      return Push();
+    }
+    if (!m_type.IsFixedSize()) {
+      if (length == SQL_NTS && data)
+        length = static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, m_type.GetEncoding()));
+      if (length < 0) Throw(kErrors.invalidLength);
+    }
+    if (!data && (length != 0 || m_type.IsFixedSize())) Throw(kErrors.nullPointer);
+    switch (m_way) {
+      case Way::Whole:
+        return Convert(data, static_cast<std::size_t>(length));
+      case Way::Bytes:
+        return Push(data, static_cast<std::size_t>(length));
+      default:
+        if (length == 0) return;
+        m_converter->SetSource(data, length);
+        return Recode(false);
+    }
+  }
+
+  void Finish() {
+    if (m_isEnded) return;
+    if (m_converter) Recode(true);
+    if (!m_isPushed && m_way != Way::Whole) Push(nullptr, 0);
+  }
+
+  const std::uint64_t set;
+  const SQLPOINTER token;
+
+ private:
+  enum class Way {
+    Whole,   // converted as one
+    Bytes,   // as they are
+    Text,    // to another encoding
+    Digits,  // two for a byte
+  };
+
+  const SqlTypeMetadata& GetTarget() const { return *m_source.GetDescription().type; }
+  [[noreturn]] void Throw(const Refusal& refusal) const {
+    throw ODBCException(refusal, {}, static_cast<std::int32_t>(set), m_number);
+  }
+  void Tell(const ConversionResult* result) const {
+    if (result)
+      result->PostToDiagnostics(m_owner.m_diagnostics, m_number, static_cast<std::int32_t>(set), true);
+  }
+
+  void Convert(void* data, std::size_t size) {
+    SqlCData source(m_owner.m_types.GetSqlCTypeMetadataFactory(), m_type);
+    source.SetDataPointer(data);
+    source.SetLength(size);
+    const auto converter =
+        m_owner.m_types.GetSqlConverterFactory().CreateNewCToSqlConverter(m_type, GetTarget());
+    Tell(converter->Convert(source, m_source.GetValue()));
+    Push();
+  }
+
+  // Brings what has come to the data source's encoding, as far as it fills a buffer or is the last.
+  void Recode(bool isFinal) {
+    for (bool hasMore = true; hasMore;) {
+      const std::int64_t length = m_converter->Convert(isFinal);
+      if (length < 0) return;
+      hasMore = !isFinal || m_converter->HasPendingInput();
+      if (length > 0) m_way == Way::Text ? Push(m_buffer.data(), length) : PushDigits(length);
+      m_converter->SetTarget(m_buffer.data(), m_buffer.size());
+    }
+  }
+
+  void PushDigits(std::int64_t length) {
+    std::vector<std::byte> bytes(length / 2 + 1);
+    const std::string_view text(reinterpret_cast<const char*>(m_buffer.data()), length);
+    const std::byte* const end = m_digits.Parse(text, bytes.data());
+    if (!end) Tell(ConversionResult::Get(MAKE_INVALID_CHAR_VALUE_FOR_CAST()));
+    Push(bytes.data(), end - bytes.data());
+  }
+
+  void Push(const void* data, std::size_t size) {
+    CheckLength(data, size);
+    SqlData& value = m_source.GetValue();
+    value.SetLength(size);
+    if (size > 0) std::memcpy(value.GetBuffer(), data, size);
+    Push();
+  }
+  void Push() {
+    m_isPushed = true;
+    m_owner.m_executor.PushParamData(set, m_source);
+  }
+
+  // Whether the declared length allows the piece. Outside of Unicode it only says how many bytes may come.
+  void CheckLength(const void* data, std::size_t size) {
+    const std::size_t most = GetTarget().GetLength();
+    if (most == 0) return;
+    const EncodingType encoding = GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding();
+    m_size += size;
+    m_characters += CountCharacters(data, size, encoding);
+    const bool isCounted = encoding == EncodingType::Utf8 || encoding == EncodingType::Utf16LE ||
+                           encoding == EncodingType::Utf16BE;
+    const std::size_t mostSize = most * EncodingTraits::GetMaxBytesPerCodePoint(encoding);
+    if (isCounted ? m_characters > most : m_size > mostSize)
+      Tell(ConversionResult::Get(MAKE_STRING_RIGHT_TRUNCATION_ERROR()));
+  }
+
+  DataAtExecution& m_owner;
+  const std::uint16_t m_number;
+  const SqlCTypeMetadata m_type;
+  ParameterSource m_source;
+  Way m_way = Way::Whole;
+  bool m_isBegun = false;
+  bool m_isEnded = false;   // by NULL or the default
+  bool m_isPushed = false;  // at least one piece
+  std::size_t m_size = 0;
+  std::size_t m_characters = 0;
+  OwningPtr<IStreamConverter> m_converter;
+  std::vector<std::byte> m_buffer;
+  HexParser m_digits{true};
+};
+
+DataAtExecution::DataAtExecution(ParameterSets& sets, DSI::IQueryExecutor& executor,
+                                 const TypeFactoryProvider& types, DiagManager& diagnostics,
+                                 std::size_t pieceSize)
+    : m_sets(sets),
+      m_executor(executor),
+      m_types(types),
+      m_diagnostics(diagnostics),
+      m_pieceSize(pieceSize) {
+  if (m_executor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) return;
+  for (const auto& [set, parameter] : m_sets.GetPushedValues()) m_waiting[parameter].push_back(set);
+}
+
+std::optional<ParameterSets::PushedValue> DataAtExecution::FindNextValue() {
+  if (m_executor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) {
+    const auto values = m_sets.GetPushedValues();
+    return m_nextValue < values.size() ? std::optional(values[m_nextValue++]) : std::nullopt;
+  }
+  const auto wanted = m_executor.GetNextPushedParamRequested();
+  if (!wanted) return std::nullopt;
+  const auto waiting = m_waiting.find(wanted->parameter);
+  if (waiting == m_waiting.end() || waiting->second.empty() || waiting->second.front() != wanted->set)
+    kErrors.valueNotExpected.Throw();
+  waiting->second.pop_front();
+  return wanted;
+}
+
+bool DataAtExecution::MoveToNextValue(const AppDescriptor& apd) {
+  if (m_value) m_value->Finish();
+  m_value.reset();
+  const auto next = FindNextValue();
+  if (!next) return false;
+  m_value = std::make_shared<Value>(*this, *next, m_sets.GetPushedBinding(apd, next->parameter));
+  return true;
+}
+
+std::uint64_t DataAtExecution::GetSet() const { return m_value->set; }
+SQLPOINTER DataAtExecution::GetToken() const { return m_value->token; }
+
+void DataAtExecution::PutData(const AppDescriptor& apd, void* data, SQLLEN length) {
+  if (apd.GetGeneration() != m_sets.GetBindingGeneration()) kErrors.bindingsChanged.Throw();
+  m_value->Put(data, length);
+}
+
+}  // namespace Kovra::ODBC

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "ODBC/DataProcessing/ParameterSets.h"
+#include "Support/PlatformAbstraction/ICU/StreamConverter.h"
+#include "Support/TypedDataWrapper/Conversion/HexParser.h"
+
+namespace Kovra::ODBC {
+
+// The values that an application sends with SQLPutData, one after the other. Converts them and hands them to
+// the data source piece by piece, as they come.
+class DataAtExecution {
+ public:
+  // All must outlive the object.
+  DataAtExecution(ParameterSets& sets, DSI::IQueryExecutor& executor, const TypeFactoryProvider& types,
+                  DiagManager& diagnostics, std::size_t pieceSize);
+
+  // Ends the current value and goes to the next one. False when the data source has all that it needs.
+  bool MoveToNextValue(const AppDescriptor& apd);
+  std::uint64_t GetSet() const;   // of the current value
+  SQLPOINTER GetToken() const;  // what the application has bound for it
+
+  // Throws HY019, HY020 and HY090 for what can't follow, and what is wrong with the value.
+  void PutData(const AppDescriptor& apd, void* data, SQLLEN length);
+
+ private:
+  class Value;
+
+  std::optional<ParameterSets::PushedValue> FindNextValue();
+
+  ParameterSets& m_sets;
+  DSI::IQueryExecutor& m_executor;
+  const TypeFactoryProvider& m_types;
+  DiagManager& m_diagnostics;
+  const std::size_t m_pieceSize;
+  std::size_t m_nextValue = 0;                                   // if all come before the execution
+  std::map<std::uint16_t, std::deque<std::uint64_t>> m_waiting;  // if the data source asks for them
+  std::shared_ptr<Value> m_value;
+};
+
+}  // namespace Kovra::ODBC

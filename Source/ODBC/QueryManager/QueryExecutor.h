@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+
+#include "DSI/IStatement.h"
+#include "ODBC/DataProcessing/ParameterSets.h"
+#include "ODBC/Driver/Driver.h"
+#include "ODBC/QueryManager/DataAtExecution.h"
+
+namespace Kovra::ODBC {
+
+// Executes a query of the data source with the parameters of its statement, and tells the application what
+// has become of each set. Used under the statement's lock.
+class QueryExecutor {
+ public:
+  // All must outlive the object.
+  QueryExecutor(DSI::IQueryExecutor& executor, DSI::IStatement& statement, Driver& driver,
+                DiagManager& diagnostics);
+
+  // SQL_NEED_DATA: the application must send values before this goes on, with MoveToNextValue. SQL_ERROR: the
+  // data source has posted why no set succeeded. SQL_SUCCESS_WITH_INFO: some sets failed.
+  SQLRETURN Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
+
+  // While values are sent. What the last of them ends in is the answer of the execution.
+  SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
+  SQLPOINTER GetToken() const { return m_values->GetToken(); }
+  void PutData(const AppDescriptor& apd, void* data, SQLLEN length);
+  // Forgets what was sent.
+  void Cancel() noexcept;
+
+  // After each step to another result: some outcomes and output values are known only then.
+  void Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+
+ private:
+  std::uint16_t CountParameters(const AppDescriptor& apd);
+  void RunSets(std::stop_token stop);
+  SQLRETURN Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+  void ReportStatuses(const ImplParamDescriptor& ipd);
+  bool HasFailed(SQLULEN arraySize) const;
+  template <class Body>
+  auto RunMapped(Body&& body);
+
+  DSI::IQueryExecutor& m_executor;
+  DSI::IStatement& m_statement;
+  Driver& m_driver;
+  DiagManager& m_diagnostics;
+  ParameterSets m_sets;
+  std::optional<DataAtExecution> m_values;
+  bool m_hasPushedData = false;
+  bool m_isPending = false;
+  bool m_keepsStatuses = false;
+};
+
+}  // namespace Kovra::ODBC
