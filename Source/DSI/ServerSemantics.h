@@ -5,6 +5,7 @@
 
 #include "DSI/DSIProperties.h"
 #include "DSI/IDriver.h"
+#include "DSI/TypeDescriptor.h"
 
 namespace Kovra::DSI {
 
@@ -16,6 +17,10 @@ class ServerSemantics {
 
   virtual std::array<std::uint8_t, 16> GetServerId() const { return {}; }  // a GUID
   virtual Support::kovra_wstring GetServerVersion() const { return m_driver.Get(DSI_DRIVER_VER); }
+  // How the values of a type are held, for those who read them as bytes.
+  virtual TypeDescriptor DescribeType(const Support::SqlTypeMetadata& type) const {
+    return TypeDescriptor::GetDescriptorForStandardType(type);
+  }
 
  private:
   const IDriver& m_driver;

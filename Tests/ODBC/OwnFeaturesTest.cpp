@@ -178,7 +178,11 @@ TEST_F(OwnFeatures, FilesOfTheInstallerCanBeAsked) {
   };
   EXPECT_EQ(read(u"ODBC", DSI::ODBCIniReader::kOdbcIni, u"Trace"), "No");
   EXPECT_EQ(read(u"x", DSI::ODBCIniReader::kOdbcInstIni, u"Description"), "a driver");
-  EXPECT_EQ(DSI::GetCurrentDriver()->CreateServerSemantics()->GetServerVersion(), u"10.01.1120");
+
+  const auto server = DSI::GetCurrentDriver()->CreateServerSemantics();
+  EXPECT_EQ(server->GetServerVersion(), u"10.01.1120");
+  const SqlTypeMetadata integer(*FindSqlType(TDW_SQL_SINTEGER), EncodingType::Utf8);
+  EXPECT_EQ(server->DescribeType(integer).GetTypeSize(), 4u);
 }
 
 }  // namespace

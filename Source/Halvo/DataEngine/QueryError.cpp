@@ -53,8 +53,9 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText,
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   Failure failure = FindFailure(status, failureKey);
   if (IsServerCommunicationError(status, errorText)) failure.state = Support::DIAG_08S01;
-  KOVRA_THROW(HVException(failure.state, failure.key,
-                          {Support::Utf8ToWString(text), std::to_string(settings.queryTimeout)}));
+  Support::MessageParameters parameters{Support::Utf8ToWString(text)};
+  if (status == Drill::QRY_TIMEOUT) parameters.emplace_back(std::to_string(settings.queryTimeout));
+  KOVRA_THROW(HVException(failure.state, failure.key, std::move(parameters)));
 }
 
 bool IsRefusal(const Support::ErrorException& error) {
