@@ -14,13 +14,6 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// How many rows are fetched at once, and where the application learns of them.
-struct Rowset {
-  SQLULEN size;
-  SQLUSMALLINT* status;
-  SQLULEN* rowsFetched;
-};
-
 SQLUSMALLINT GetWorse(SQLUSMALLINT a, SQLUSMALLINT b) {
   return a == SQL_ROW_ERROR || b == SQL_ROW_SUCCESS ? a : b;
 }
@@ -142,6 +135,19 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
   return m_valueWarnings.TakeHasWarning() ? GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO) : status;
 }
 
+// The first row may take long, so this comes after it: nobody who binds shall have to wait.
+template <class GetRowset>
+[[gnu::always_inline]] inline ForwardOnlyCursor::Buffers ForwardOnlyCursor::LockBuffers(
+    const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows) {
+  auto lock = ard.LockBindings();
+  if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
+  Rowset rowset = getRowset();
+  rowset.size = std::max<SQLULEN>(rowset.size, 1);
+  const SQLLEN* const offset = ard.GetBindOffsetPtr();
+  return {std::move(lock), rowset, std::min(rowset.size, mostRows),
+          offset ? static_cast<std::uintptr_t>(*offset) : 0, ard.GetBindType()};
+}
+
 template <class GetRowset>
 SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard,
                                          GetRowset getRowset) {
@@ -159,64 +165,57 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   const SQLULEN mostRows = m_rowLimit == 0 ? std::numeric_limits<SQLULEN>::max() : m_rowLimit - m_rowCount;
   if (mostRows == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
 
-  Rowset rowset{};
-  SQLULEN size = std::max<SQLULEN>(getRowset().size, 1), wanted = std::min(size, mostRows);
-  std::uintptr_t offset = 0;
-  SQLULEN bindType = SQL_BIND_BY_COLUMN;
-  std::shared_lock<LightMutex> lock;
-  // The first row may take long. Nobody who binds shall have to wait for it.
-  const auto prepareBuffers = [&] {
-    lock = ard.LockBindings();
-    if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
-    rowset = getRowset();
-    size = std::max<SQLULEN>(rowset.size, 1);
-    wanted = std::min(size, mostRows);
-    const SQLLEN* const bindOffset = ard.GetBindOffsetPtr();
-    offset = bindOffset ? *bindOffset : 0;
-    bindType = ard.GetBindType();
-  };
-
-  SQLULEN count = 0, errorCount = 0;
-  bool hasWarning = false;
-  if (wanted > 1 && CanFetchColumns()) {
-    const SQLULEN asked = wanted;
-    const auto prepareColumns = [&] {
-      if (lock) return;
-      prepareBuffers();
-      wanted = std::min(wanted, asked);
-      SetBulkBuffers(wanted, offset, bindType);
-    };
-    count = FetchColumns(asked, std::ref(prepareColumns));
-    prepareColumns();
-    m_isAtEnd = count < asked;
-    errorCount = std::ranges::count(m_bulkStatus, SQL_ROW_ERROR);
-    hasWarning = std::ranges::count(m_bulkStatus, SQL_ROW_SUCCESS_WITH_INFO) > 0;
-    if (rowset.status) {
-      std::ranges::copy(m_bulkStatus, rowset.status);
-      std::fill(rowset.status + m_bulkStatus.size(), rowset.status + count, SQL_ROW_SUCCESS);
-    }
-  } else {
-    bool hasRow = mostRows > 0 && m_result.Move();
-    prepareBuffers();
-    GoToFirstRow(offset, bindType);
-    while (hasRow) {
-      const SQLUSMALLINT status = FetchRow(count);
-      if (rowset.status) rowset.status[count] = status;
-      errorCount += status == SQL_ROW_ERROR;
-      hasWarning = hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
-      ++count;
-      hasRow = count < wanted && m_result.Move();
-    }
-    m_isAtEnd = count < wanted || wanted == 0;
+  if (std::min(getRowset().size, mostRows) > 1 && CanFetchColumns())
+    return FetchColumnByColumn(ard, getRowset, mostRows);
+  bool hasRow = mostRows > 0 && m_result.Move();
+  const Buffers buffers = LockBuffers(ard, getRowset, mostRows);
+  GoToFirstRow(buffers.offset, buffers.bindType);
+  Tally tally;
+  while (hasRow) {
+    const SQLUSMALLINT status = FetchRow(tally.count);
+    if (buffers.rowset.status) buffers.rowset.status[tally.count] = status;
+    tally.errorCount += status == SQL_ROW_ERROR;
+    tally.hasWarning = tally.hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
+    ++tally.count;
+    hasRow = tally.count < buffers.wanted && m_result.Move();
   }
-  if (m_truncationCount > 0) PostTruncations();
-  if (count == 0) return SQL_NO_DATA;
+  m_isAtEnd = tally.count < buffers.wanted || buffers.wanted == 0;
+  return EndRowset(buffers, tally);
+}
 
-  if (rowset.status) std::fill(rowset.status + count, rowset.status + size, SQL_ROW_NOROW);
-  if (rowset.rowsFetched) *rowset.rowsFetched = count;
-  m_rowsetSize = wanted;
-  if (errorCount > 0) return errorCount == count ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
-  return hasWarning ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+template <class GetRowset>
+SQLRETURN ForwardOnlyCursor::FetchColumnByColumn(const AppDescriptor& ard, GetRowset getRowset,
+                                                 SQLULEN mostRows) {
+  const SQLULEN asked = std::min(getRowset().size, mostRows);
+  std::optional<Buffers> buffers;
+  const auto prepareBuffers = [&] {
+    if (buffers) return;
+    buffers = LockBuffers(ard, getRowset, mostRows);
+    buffers->wanted = std::min(buffers->wanted, asked);
+    SetBulkBuffers(buffers->wanted, buffers->offset, buffers->bindType);
+  };
+  Tally tally;
+  tally.count = FetchColumns(asked, std::ref(prepareBuffers));
+  prepareBuffers();
+  m_isAtEnd = tally.count < asked;
+  tally.errorCount = std::ranges::count(m_bulkStatus, SQL_ROW_ERROR);
+  tally.hasWarning = std::ranges::count(m_bulkStatus, SQL_ROW_SUCCESS_WITH_INFO) > 0;
+  if (SQLUSMALLINT* const status = buffers->rowset.status) {
+    std::ranges::copy(m_bulkStatus, status);
+    std::fill(status + m_bulkStatus.size(), status + tally.count, SQL_ROW_SUCCESS);
+  }
+  return EndRowset(*buffers, tally);
+}
+
+inline SQLRETURN ForwardOnlyCursor::EndRowset(const Buffers& buffers, const Tally& tally) {
+  if (m_truncationCount > 0) PostTruncations();
+  if (tally.count == 0) return SQL_NO_DATA;
+  const Rowset& rowset = buffers.rowset;
+  if (rowset.status) std::fill(rowset.status + tally.count, rowset.status + rowset.size, SQL_ROW_NOROW);
+  if (rowset.rowsFetched) *rowset.rowsFetched = tally.count;
+  m_rowsetSize = buffers.wanted;
+  if (tally.errorCount > 0) return tally.errorCount == tally.count ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
+  return tally.hasWarning ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
 }
 
 // Values lie `offset` bytes behind the addresses that were bound.

@@ -100,8 +100,31 @@ class ForwardOnlyCursor : private IBulkRowset {
     std::unique_ptr<Reader> reader;
   };
 
+  // How many rows are fetched at once, and where the application learns of them.
+  struct Rowset {
+    SQLULEN size;
+    SQLUSMALLINT* status;
+    SQLULEN* rowsFetched;
+  };
+  // Where the application wants a rowset. They stay there while this exists.
+  struct Buffers {
+    std::shared_lock<LightMutex> lock;
+    Rowset rowset;
+    SQLULEN wanted;
+    std::uintptr_t offset;
+    SQLULEN bindType;
+  };
+  struct Tally {
+    SQLULEN count = 0, errorCount = 0;
+    bool hasWarning = false;
+  };
   template <class GetRowset>
   SQLRETURN FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard, GetRowset getRowset);
+  template <class GetRowset>
+  SQLRETURN FetchColumnByColumn(const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows);
+  template <class GetRowset>
+  Buffers LockBuffers(const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows);
+  SQLRETURN EndRowset(const Buffers& buffers, const Tally& tally);
   void UpdateBindings(const AppDescriptor& ard);
   SimpleDataRetriever MakeRetriever(SQLUSMALLINT column, const SqlCTypeMetadata& type);
 
