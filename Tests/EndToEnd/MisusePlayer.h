@@ -161,14 +161,22 @@ class Player {
     const auto choose = [&](const auto& texts, int count) {
       return reinterpret_cast<SQLCHAR*>(const_cast<char*>(texts[Number(0, count - 1)].data()));
     };
-    if (!m_connection || OneIn(5)) {
+    const bool isNew = !m_connection || OneIn(5);
+    if (isNew) {
       SQLHANDLE const environment = allocate(SQL_HANDLE_ENV, nullptr);
       DRIVER(SQLSetEnvAttr)(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
       m_connection = allocate(SQL_HANDLE_DBC, environment);
+    }
+    if (isNew || OneIn(5)) {  // or once more, with other settings
+      DRIVER(SQLEndTran)(SQL_HANDLE_DBC, m_connection, SQL_ROLLBACK);
+      DRIVER(SQLDisconnect)(m_connection);
       const auto connect = DRIVER(SQLDriverConnect);
       connect(m_connection, nullptr, choose(kConnectionStrings, 4), SQL_NTS, nullptr, 0, nullptr, 0);
+      if (OneIn(2)) DRIVER(SQLSetConnectAttr)(m_connection, SQL_ATTR_AUTOCOMMIT, SQLPOINTER{}, 0);
+      m_descriptor = allocate(SQL_HANDLE_DESC, m_connection);
     }
     SQLHANDLE const statement = allocate(SQL_HANDLE_STMT, m_connection);
+    if (OneIn(2)) DRIVER(SQLSetStmtAttr)(statement, SQL_ATTR_APP_ROW_DESC, m_descriptor, 0);
     DRIVER(SQLExecDirect)(statement, choose(kQueries, 3), SQL_NTS);
     DRIVER(SQLFetch)(statement);
   }
@@ -492,7 +500,8 @@ class Player {
   std::mt19937 m_random;
   const bool m_isAlone, m_isVerbose;
   SQLHANDLE m_connection = nullptr;
-  Board::Memory m_memory;  // the shared memory, as it was before the call
+  SQLHANDLE m_descriptor = nullptr;  // for rows of several statements
+  Board::Memory m_memory;            // the shared memory, as it was before the call
 
   // Of the call that is made:
   const Function* m_function = nullptr;
