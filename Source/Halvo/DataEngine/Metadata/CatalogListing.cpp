@@ -83,11 +83,16 @@ class Conditions {
       list += (list.empty() ? "" : " OR ") + std::string(column) + " = " + Quote(value);
     if (!list.empty()) Add("( " + list + " )");
   }
-  void AddRestriction(const MetadataRequest& request, MetadataColumnTag tag, const std::string& column) {
-    const auto found = request.restrictions.find(tag);
-    if (found == request.restrictions.end()) return;
-    const std::string value = Quote(found->second.GetAsUtf8());
-    Add(request.takesIdentifiers ? column + " = " + value : column + " LIKE " + value + " ESCAPE '\\'");
+  // The names that the application gave.
+  void AddNames(const MetadataRequest& request) {
+    for (const auto& [tag, column] :
+         {std::pair(MCT_TABLE_CAT, "TABLE_CATALOG"), std::pair(MCT_TABLE_SCHEM, "TABLE_SCHEMA"),
+          std::pair(MCT_TABLE_NAME, "TABLE_NAME"), std::pair(MCT_COLUMN_NAME, "COLUMN_NAME")}) {
+      const auto found = request.restrictions.find(tag);
+      if (found == request.restrictions.end()) continue;
+      const std::string value = Quote(found->second.GetAsUtf8());
+      Add(column + (request.takesIdentifiers ? " = " + value : " LIKE " + value + " ESCAPE '\\'"));
+    }
   }
   // Those schemas that the settings let users see.
   void AddSchemas(const char* column, const HVConnectionSettings& settings) {
@@ -167,9 +172,7 @@ Records<TableMetadata> ListTables(HVStatement& statement, const MetadataRequest&
           GetPattern(request, MCT_TABLE_NAME), types.empty() ? nullptr : &types, end...);
     });
   Conditions conditions;
-  conditions.AddRestriction(request, MCT_TABLE_CAT, "TABLE_CATALOG");
-  conditions.AddRestriction(request, MCT_TABLE_SCHEM, "TABLE_SCHEMA");
-  conditions.AddRestriction(request, MCT_TABLE_NAME, "TABLE_NAME");
+  conditions.AddNames(request);
   conditions.AddAnyOf("TABLE_TYPE", types);
   conditions.AddSchemas("TABLE_SCHEMA", settings);
   return Select<TableMetadata>(
@@ -191,10 +194,7 @@ Records<ColumnMetadata> ListColumns(HVStatement& statement, const MetadataReques
           GetPattern(request, MCT_TABLE_NAME), GetPattern(request, MCT_COLUMN_NAME), end...);
     });
   Conditions conditions;
-  conditions.AddRestriction(request, MCT_TABLE_CAT, "TABLE_CATALOG");
-  conditions.AddRestriction(request, MCT_TABLE_SCHEM, "TABLE_SCHEMA");
-  conditions.AddRestriction(request, MCT_TABLE_NAME, "TABLE_NAME");
-  conditions.AddRestriction(request, MCT_COLUMN_NAME, "COLUMN_NAME");
+  conditions.AddNames(request);
   return Select<ColumnMetadata>(
       statement, request,
       "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, COLUMN_NAME, DATA_TYPE, CHARACTER_MAXIMUM_LENGTH, "
