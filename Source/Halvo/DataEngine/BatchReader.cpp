@@ -58,7 +58,8 @@ void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
     m_readers[i] = {.vector = &batch.getVector(i),
                     .function = FindReader(field, column.GetMetadata()),
                     .maxLength = m_hasWholeTexts ? SIZE_MAX : column.GetColumnMetadata().columnLength,
-                    .displaysInUtc = m_statement.GetSettings().DisplaysInUtc()};
+                    .displaysInUtc = m_statement.GetSettings().DisplaysInUtc(),
+                    .owner = this};
     if (!wasReadable || !m_readers[i].ReadsNothing()) continue;
     if (field.dataMode == Drill::DataMode::Repeated) {
       WarnOfUnsupportedColumn(i, true, GetDrillType(field.minorType));
@@ -93,9 +94,10 @@ void BatchReader::WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMe
                   ", so its values are NULL; cast it in the query.");
 }
 
-void BatchReader::WarnOfCutValue(std::uint16_t column) const {
-  m_statement.PostWarning(HVException(Support::DIAG_01004, u"HVValueCut",
-                                      {std::to_string(m_readers[column].maxLength)}, column + 1));
+void BatchReader::WarnOfCutValue(const ColumnReader& column) const {
+  const auto number = static_cast<std::int32_t>(&column - m_readers.data()) + 1;
+  m_statement.PostWarning(
+      HVException(Support::DIAG_01004, u"HVValueCut", {std::to_string(column.maxLength)}, number));
 }
 
 }  // namespace Kovra::Halvo

@@ -21,14 +21,14 @@ class BatchReader {
   void SetColumns(ResultColumns columns);
   void SetBatch(const Drill::RecordBatch& batch);
   void Read(std::size_t row, std::uint16_t column, Support::SqlData& target) const {
-    if (!m_readers[column].Read(row, target)) WarnOfCutValue(column);
+    m_readers[column].Read(row, target);
   }
+  void WarnOfCutValue(const ColumnReader& column) const;  // for that reader
 
  private:
   void WarnOfColumnCount(std::size_t count) const;
   void WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated, const DrillType& type) const;
   void WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const;
-  void WarnOfCutValue(std::uint16_t column) const;
 
   HVStatement& m_statement;
   const bool m_hasWholeTexts;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "Halvo/DataEngine/BatchReader.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/LargeInteger.h"
@@ -19,10 +20,9 @@ using Support::IntervalField;
 using Support::SqlData;
 using Support::SupportException;
 
-bool Attach(std::string_view value, SqlData& target) {
+void Attach(std::string_view value, SqlData& target) {
   static char empty;
   target.AttachBuffer(value.empty() ? &empty : const_cast<char*>(value.data()), value.size());
-  return true;
 }
 
 // The bytes that so many characters of UTF-8 take.
@@ -81,50 +81,46 @@ void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
 
 }  // namespace
 
-bool ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) {
-  target.SetNull(true);
-  return true;
+void ColumnReader::TellCut() const { owner->WarnOfCutValue(*this); }
+
+void ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) { target.SetNull(true); }
+
+void ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
+  target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
 }
 
-bool ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
-  return target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
-}
-
-bool ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
   const std::string_view value = column.vector->getValue(row);
   Attach(value.substr(0, column.maxLength), target);
-  return value.size() <= column.maxLength;
+  if (value.size() > column.maxLength) column.TellCut();
 }
 
-bool ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
   const std::string_view value = column.vector->getValue(row);
   if (value.size() <= column.maxLength) return Attach(value, target);
   const std::size_t length = GetLengthInBytes(value, column.maxLength);
   Attach(value.substr(0, length), target);
-  return length == value.size();
+  if (length < value.size()) column.TellCut();
 }
 
-bool ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
   SetDate(Drill::DateHolder(CheckYear(column.vector->get<std::int64_t>(row))),
           target.GetValue<Support::TDWDate>());
-  return true;
 }
 
-bool ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
   const auto milliseconds = column.vector->get<std::int32_t>(row);
   if (milliseconds < 0 || milliseconds >= kMillisecondsPerDay)
     KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
   SetTime(Drill::TimeHolder(milliseconds), target.GetValue<Support::TDWTime>());
-  return true;
 }
 
-bool ReadTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
   SetTimestamp(column.vector->get<std::int64_t>(row), target);
-  return true;
 }
 
 // The moment is that in UTC; the zone that it was written with doesn't show.
-bool ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
   std::int64_t milliseconds;
   std::memcpy(&milliseconds, column.vector->getValue(row).data(), sizeof(milliseconds));
   std::int64_t offset = 0;
@@ -135,22 +131,20 @@ bool ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& ta
     if (localtime_r(&seconds, &local)) offset = local.tm_gmtoff;
   }
   SetTimestamp(milliseconds + offset * 1000, target);
-  return true;
 }
 
-bool ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
-  return target.GetValue<Support::TDWYearMonthInterval>().Set(column.vector->getValue(row), true);
+void ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+  target.GetValue<Support::TDWYearMonthInterval>().Set(column.vector->getValue(row), true);
 }
 
-bool ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   auto& value = target.GetValue<Support::TDWDaySecondInterval>();
   value.Set(column.vector->getValue(row), true);
   SetFraction(value.Get<IntervalField::Fraction>(), target);
-  return true;
 }
 
 // Years, months, days and a time, as in 1-2-3 10:20:30.5. ODBC has no such interval: months become days.
-bool ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   using enum IntervalField;
   static constexpr double kDaysPerMonth = 30.436875;
   Support::TDWInterval<Support::QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, Year, Month, Day, Hour, Minute,
@@ -164,7 +158,6 @@ bool ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
       {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},
       general.isNegative};
   SetFraction(general.Get<Fraction>(), target);
-  return true;
 }
 
 }  // namespace Kovra::Halvo

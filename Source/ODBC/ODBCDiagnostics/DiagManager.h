@@ -49,7 +49,7 @@ class DiagManager : public DSI::IWarningListener {
   // "Right truncated" (01004) for many cells at once, without a look-up or a copy of the text for each.
   void PostStrRightTruncWarnings(std::span<const Place> places);
 
-  void Clear() {  // for the next call on the handle
+  [[gnu::always_inline]] void Clear() {  // for the next call on the handle
     if (m_hasError || m_hasWarning) [[unlikely]]
       ClearRecords();
   }

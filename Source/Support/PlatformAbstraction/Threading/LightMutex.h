@@ -14,34 +14,34 @@ class LightMutex {
   LightMutex(const LightMutex&) = delete;
   LightMutex& operator=(const LightMutex&) = delete;
 
-  void lock() {
+  [[gnu::always_inline]] void lock() {
     if (!try_lock()) [[unlikely]]
       Wait<&LightMutex::try_lock>(~kAwaited);
   }
-  bool try_lock() {
+  [[gnu::always_inline]] bool try_lock() {
     std::uint32_t state = 0;
     do {
       if (m_state.compare_exchange_strong(state, state | kWriter, std::memory_order_acquire)) return true;
     } while ((state & ~kAwaited) == 0);
     return false;
   }
-  void unlock() {
+  [[gnu::always_inline]] void unlock() {
     if (m_state.exchange(0, std::memory_order_release) & kAwaited) [[unlikely]]
       m_state.notify_all();
   }
 
-  void lock_shared() {
+  [[gnu::always_inline]] void lock_shared() {
     if (!try_lock_shared()) [[unlikely]]
       Wait<&LightMutex::try_lock_shared>(kWriter);
   }
-  bool try_lock_shared() {
+  [[gnu::always_inline]] bool try_lock_shared() {
     std::uint32_t state = m_state.load(std::memory_order_relaxed);
     while ((state & kWriter) == 0) {
       if (m_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) return true;
     }
     return false;
   }
-  void unlock_shared() {
+  [[gnu::always_inline]] void unlock_shared() {
     if (m_state.fetch_sub(1, std::memory_order_release) != (kAwaited | 1)) [[likely]]
       return;
     m_state.fetch_and(~kAwaited, std::memory_order_relaxed);
