@@ -104,6 +104,9 @@ const std::vector<NumberText>& GetNumberTexts() {
 void Load(SqlData& holder, const Text& text) {
   holder.AttachBuffer(const_cast<char*>(text.data()), text.size());
 }
+void Load(SqlData& holder, const NumberText& text) {
+  holder.AttachBuffer(const_cast<char*>(text.chars), text.size);
+}
 void Load(SqlData& holder, Decimal value) {
   holder.GetValue<TDWExactNumericType>() = TDWExactNumericType(value.unscaled, 2);
 }
@@ -178,6 +181,28 @@ void Store(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::i
   ReportTimePerValue(state);
 }
 
+// Values of the data source that become values of another type; fetching does the same with most of them.
+template <class T>
+void Convert(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::int16_t from,
+             std::int16_t to) {
+  const std::vector<T>& column = getColumn();
+  const SqlTypeMetadataFactory types;
+  const auto sourceType = types.CreateNewSqlTypeMetadata(from, false, true);
+  const auto targetType = types.CreateNewSqlTypeMetadata(to);
+  if (targetType->IsWideCharacterType()) targetType->SetEncoding(EncodingType::Utf16LE);
+  const auto source = SqlDataFactory().CreateNewSqlData(*sourceType);
+  const auto target = SqlDataFactory().CreateNewSqlData(*targetType);
+  const auto converter = SqlConverterFactory().CreateNewSqlToSqlConverter(*sourceType, *targetType);
+  for (auto _ : state) {
+    for (const T& value : column) {
+      Load(*source, value);
+      if (converter->Convert(*source, *target) != nullptr) state.SkipWithError("a value was not converted");
+      benchmark::DoNotOptimize(target->GetBuffer());
+    }
+  }
+  ReportTimePerValue(state);
+}
+
 void FromChars(benchmark::State& state) {
   for (auto _ : state) {
     for (const NumberText& text : GetNumberTexts()) {
@@ -203,6 +228,7 @@ FETCH(DECIMAL, &GetDecimals, SQL_DECIMAL, SQL_C_NUMERIC);
 FETCH(VARCHAR, &GetTexts, SQL_VARCHAR, SQL_C_CHAR);
 FETCH(VARCHAR_wide, &GetTexts, SQL_VARCHAR, SQL_C_WCHAR);
 FETCH(BIGINT_as_text, &GetIntegers, SQL_BIGINT, SQL_C_CHAR);
+FETCH(text_as_BIGINT, &GetNumberTexts, SQL_VARCHAR, SQL_C_SBIGINT);
 BENCHMARK_CAPTURE(ToChars, BIGINT, &GetIntegers)->Apply(TakeBest);
 FETCH(DOUBLE_as_text, &GetDoubles, SQL_DOUBLE, SQL_C_CHAR);
 BENCHMARK_CAPTURE(ToChars, DOUBLE, &GetDoubles, std::chars_format::general, 15)->Apply(TakeBest);
@@ -217,6 +243,11 @@ FETCH(TIMESTAMP_as_text, &GetTimestamps, SQL_TYPE_TIMESTAMP, SQL_C_CHAR);
 STORE(text_as_BIGINT, &GetNumberTexts, SQL_C_CHAR, SQL_BIGINT);
 BENCHMARK(FromChars)->Apply(TakeBest);
 STORE(integer_as_VARCHAR, &GetIntegers, SQL_C_SBIGINT, SQL_VARCHAR);
+
+#define CONVERT(NAME, ...) BENCHMARK_CAPTURE(Convert, NAME, __VA_ARGS__)->Apply(TakeBest)
+CONVERT(BIGINT_to_VARCHAR, &GetIntegers, SQL_BIGINT, SQL_VARCHAR);
+CONVERT(VARCHAR_to_BIGINT, &GetNumberTexts, SQL_VARCHAR, SQL_BIGINT);
+CONVERT(VARCHAR_to_WVARCHAR, &GetTexts, SQL_VARCHAR, SQL_WVARCHAR);
 
 }  // namespace
 }  // namespace Kovra::Support

@@ -32,7 +32,7 @@ void AddIntervals(std::deque<Column>& columns, std::int16_t sqlType) {
   }
   largest.isNegative = true;
   for (const T& value : {T(), ordinary, largest, invalid})
-    columns.emplace_back(sqlType, value, FetchOptions{});
+    columns.emplace_back(sqlType, value, FetchOptions{.columnLeadingPrecision = 9});
 }
 
 }  // namespace

@@ -59,6 +59,50 @@ TEST_F(ConverterFactoryTest, AsksTheProductFirst) {
   EXPECT_EQ(dynamic_cast<Converter*>(Create(Factory(), SQL_DOUBLE, SQL_C_BIT).get()), nullptr);
 }
 
+TEST_F(ConverterFactoryTest, ConvertsBetweenSqlTypes) {
+  class Converter : public ISqlToSqlConverter {
+    const ConversionResult* Convert(const SqlData&, SqlData&) override { return nullptr; }
+  };
+  class Factory : public SqlConverterFactory {
+    std::unique_ptr<ISqlToSqlConverter> CreateNewCustomSqlToSqlConverter(
+        const SqlTypeMetadata&, const SqlTypeMetadata&) const override {
+      return std::make_unique<Converter>();
+    }
+  };
+  // How many types there are for each source, from CHAR on.
+  constexpr int kTargets[] = {40, 40, 40, 40, 40, 40, 36, 9,  9,  9,  36, 36, 36, 36, 36, 36, 36, 36, 36, 36,
+                              36, 36, 36, 11, 11, 12, 29, 29, 29, 29, 29, 29, 29, 29, 29, 22, 29, 22, 22, 7};
+  const SqlTypeMetadataFactory types;
+  for (int from = TDW_SQL_CHAR; from <= TDW_SQL_GUID; ++from) {
+    const SqlTypeRow& source = *FindSqlType(static_cast<TDWType>(from));
+    const auto sourceType = types.CreateNewSqlTypeMetadata(source.code, source.IsUnsigned());
+    int targets = 0;
+    for (int to = TDW_SQL_CHAR; to <= TDW_SQL_GUID; ++to) {
+      SCOPED_TRACE(testing::Message() << from << " to " << to);
+      const SqlTypeRow& target = *FindSqlType(static_cast<TDWType>(to));
+      const auto targetType = types.CreateNewSqlTypeMetadata(target.code, target.IsUnsigned());
+      EXPECT_NE(
+          dynamic_cast<Converter*>(Factory().CreateNewSqlToSqlConverter(*sourceType, *targetType).get()),
+          nullptr);
+      try {
+        EXPECT_NE(SqlConverterFactory().CreateNewSqlToSqlConverter(*sourceType, *targetType), nullptr);
+        EXPECT_TRUE(SqlConverterFactory::CanConvert(source.type, target.type));
+        ++targets;
+      } catch (const InvalidTypeConversionException& exception) {
+        EXPECT_FALSE(SqlConverterFactory::CanConvert(source.type, target.type));
+        EXPECT_EQ(exception.GetMessageParams(),
+                  (MessageParameters{u"SQL_" + std::u16string(source.GetTypeName()),
+                                     u"SQL_" + std::u16string(target.GetTypeName())}));
+      }
+    }
+    EXPECT_EQ(targets, kTargets[from - TDW_SQL_CHAR]) << from;
+  }
+  EXPECT_FALSE(SqlConverterFactory::CanConvert(TDW_SQL_TYPE_DATE, TDW_SQL_TYPE_TIME));
+  EXPECT_FALSE(SqlConverterFactory::CanConvert(TDW_SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_DAY));
+  EXPECT_FALSE(SqlConverterFactory::CanConvert(TDW_SQL_INTERVAL_DAY, TDW_SQL_DOUBLE));
+  EXPECT_FALSE(SqlConverterFactory::CanConvert(TDW_SQL_GUID, TDW_SQL_BINARY));
+}
+
 TEST_F(ConverterFactoryTest, ResultsBecomeDiagnostics) {
   EXPECT_EQ(ConversionResult::Get({}), nullptr);
   EXPECT_EQ(Post(MAKE_STRING_RIGHT_TRUNCATION(), true), "warning 01004 StrRightTrunc");

@@ -121,7 +121,7 @@ Column::Column(std::int16_t sqlType, const FetchOptions& options)
     m_metadata->SetLengthOrIntervalPrecision(static_cast<std::size_t>(options.columnLeadingPrecision));
 }
 
-std::string Fetch(const Column& column, std::int16_t cType, const FetchOptions& options) {
+std::string Fetch(const SqlData& value, std::int16_t cType, const FetchOptions& options) {
   const SqlCTypeMetadataFactory cTypes;
   SqlCData target(cTypes, cType);
   SqlCTypeMetadata& metadata = target.GetMetadata();
@@ -133,10 +133,9 @@ std::string Fetch(const Column& column, std::int16_t cType, const FetchOptions& 
 
   std::vector<std::byte> buffer(std::max<std::size_t>(metadata.GetBufferLength(), 4));
   target.SetDataPointer(buffer.data());
-  const auto converter =
-      SqlConverterFactory().CreateNewSqlToCConverter(column.GetValue().GetMetadata(), metadata);
+  const auto converter = SqlConverterFactory().CreateNewSqlToCConverter(value.GetMetadata(), metadata);
   StateListener listener;
-  const ConversionResult* result = converter->Convert(column.GetValue(), target);
+  const ConversionResult* result = converter->Convert(value, target);
   const bool isError = result != nullptr && result->PostToDiagnostics(listener, 1, 1, false);
   if (target.IsNull()) return "NULL";
 

@@ -65,12 +65,12 @@ std::deque<Column> MakeColumns();
 
 // Fetches the value and shows what the application gets: "123.4", "12 01S07" with a warning, "22003" with an
 // error. The full length stands in parentheses where it isn't that of the text.
-std::string Fetch(const Column& column, std::int16_t cType, const FetchOptions& options);
+std::string Fetch(const SqlData& value, std::int16_t cType, const FetchOptions& options);
 
 template <class T>
 std::string Fetch(std::int16_t sqlType, const T& value, std::int16_t cType,
                   const FetchOptions& options = {}) {
-  return Fetch(Column(sqlType, value, options), cType, options);
+  return Fetch(Column(sqlType, value, options).GetValue(), cType, options);
 }
 
 }  // namespace Kovra::Support

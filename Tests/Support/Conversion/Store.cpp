@@ -1,7 +1,8 @@
 #include "Store.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "Fetch.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
@@ -22,8 +23,8 @@ std::string FetchAsText(const SqlData& value) {
   const auto converter =
       SqlConverterFactory().CreateNewSqlToCConverter(value.GetMetadata(), target.GetMetadata());
   const ConversionResult* const result = converter->Convert(value, target);
-  return result != nullptr && result->IsError() ? "invalid"
-                                                : std::string(buffer, target.GetConvertedLength());
+  if (result != nullptr && result->IsError()) return "invalid";
+  return {buffer, std::min(target.GetConvertedLength(), sizeof buffer - 1)};
 }
 
 std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptions& options) {
@@ -73,7 +74,6 @@ std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlTy
 
   const auto to = MakeType(sqlType, options);
   const auto target = SqlDataFactory().CreateNewSqlData(*to);
-
   return Tell(SqlConverterFactory().CreateNewCToSqlConverter(from, *to)->Convert(source, *target), *target);
 }
 
@@ -82,6 +82,23 @@ std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOption
   const auto target = SqlDataFactory().CreateNewSqlData(*to);
   const auto converter = SqlConverterFactory().CreateNewSqlToSqlConverter(source.GetMetadata(), *to);
   return Tell(converter->Convert(source, *target), *target);
+}
+
+std::string ConvertInTurn(std::string_view text, std::initializer_list<ConversionStep> steps) {
+  auto type = MakeType(SQL_VARCHAR, {});
+  auto value = SqlDataFactory().CreateNewSqlData(*type);
+  value->SetLength(text.size());
+  std::ranges::copy(text, static_cast<char*>(value->GetBuffer()));
+  const ConversionResult* result = nullptr;
+  for (const auto& [sqlType, options] : steps) {
+    auto nextType = MakeType(sqlType, options);
+    auto next = SqlDataFactory().CreateNewSqlData(*nextType);
+    result = SqlConverterFactory().CreateNewSqlToSqlConverter(*type, *nextType)->Convert(*value, *next);
+    value = std::move(next);
+    type = std::move(nextType);
+    if (result != nullptr && result->IsError()) break;
+  }
+  return Tell(result, *value);
 }
 
 }  // namespace Kovra::Support

@@ -3,6 +3,7 @@
 #include <sqlext.h>
 
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -35,6 +36,13 @@ std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlTy
 
 // The same for a value of the data source, which becomes another one.
 std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options);
+
+// Turns a text into values of these types, one after the other, and shows the last. An error ends it.
+struct ConversionStep {
+  std::int16_t sqlType;
+  StoreOptions options = {};
+};
+std::string ConvertInTurn(std::string_view text, std::initializer_list<ConversionStep> steps);
 
 // Text is given as UTF-8, whatever the C type.
 template <class T>

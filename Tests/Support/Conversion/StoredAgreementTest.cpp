@@ -33,6 +33,9 @@ TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
           const std::string expected = to.Holds(value) ? ToString(value) : "22003";
           EXPECT_EQ(Store(from.code, bytes, to.sqlType, options), expected);
           EXPECT_EQ(Store(SQL_C_CHAR, ToString(value), to.sqlType, options), expected);
+          const ConversionStep first = {from.sqlType, {.isUnsigned = from.smallest == 0}};
+          EXPECT_EQ(ConvertInTurn(ToString(value), {first, {to.sqlType, options}}), expected);
+          EXPECT_EQ(ConvertInTurn(ToString(value), {first, {SQL_WVARCHAR}, first}), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_NUMERIC), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_WVARCHAR), ToString(value));
         }
@@ -51,10 +54,18 @@ TEST(StoredAgreementTest, ExactNumericsWithDecimal) {
     if (operation != "cut" || b == "-1") continue;
     SCOPED_TRACE(a + " with scale " + b);
     const std::string stored = Store(SQL_C_CHAR, a, SQL_NUMERIC, {.precision = 38, .scale = std::stoi(b)});
-    // Any digit that is lost is an error, and so is a 39th one.
     TDWExactNumericType expected;
-    const bool fits =
-        expected.Set(cut, false) && expected == TDWExactNumericType(a) && expected.GetPrecision() <= 38;
+    const bool isNumber = expected.Set(cut, false);
+    const bool isWhole = isNumber && expected == TDWExactNumericType(a);
+    const std::string converted = ConvertInTurn(a, {{SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}},
+                                                    {SQL_VARCHAR},
+                                                    {SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}}});
+    EXPECT_EQ(converted == "22003", !isNumber);
+    if (isNumber) {
+      EXPECT_EQ(TDWExactNumericType(converted), expected);
+    }
+    // Any digit that is lost from a parameter is an error, and so is a 39th one.
+    const bool fits = isWhole && expected.GetPrecision() <= 38;
     EXPECT_EQ(stored != "22003", fits);
     if (fits) {
       EXPECT_EQ(TDWExactNumericType(stored), expected);
@@ -116,6 +127,30 @@ std::string Write(Int128 total, const IntervalType& type, bool isNegative) {
   }
   if (type.last == 5) return text + "." + ToString(1'000'000 + total).substr(1);
   return total == 0 ? text : "22015";
+}
+
+TEST(StoredAgreementTest, IntervalsOfTheDataSourceWithTotalTime) {
+  std::mt19937_64 random(1);
+  int pairs = 0;
+  for (const IntervalType& from : kIntervals) {
+    for (const IntervalType& to : kIntervals) {
+      if ((from.first < 2) != (to.first < 2)) continue;
+      ++pairs;
+      for (int i = 0; i < 60; ++i) {
+        // Of any length, and about 2^32 of the unit that the target begins with.
+        const Int128 unit = kSizes[from.last];
+        const Int128 limit = (Int128{1} << 32) * kSizes[to.first] / unit;
+        const Int128 count = i < 50 ? Int128{random() >> 10 >> random() % 50} : limit + i - 55;
+        const std::string text = Write(count * unit, from, i % 2 == 1);
+        if (text == "22015") continue;
+        SCOPED_TRACE(testing::Message() << text << " from " << from.code << " to " << to.code);
+        const ConversionStep first = {from.code, {.length = 9}}, second = {to.code, {.length = 9}};
+        EXPECT_EQ(ConvertInTurn(text, {first, second}), Write(count * unit, to, i % 2 == 1));
+        EXPECT_EQ(ConvertInTurn(text, {first, {SQL_VARCHAR}, first, {SQL_WVARCHAR}, first}), text);
+      }
+    }
+  }
+  EXPECT_EQ(pairs, 109);
 }
 
 TEST(StoredAgreementTest, IntervalsWithTotalTime) {

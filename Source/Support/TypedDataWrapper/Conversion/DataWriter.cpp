@@ -56,8 +56,8 @@ inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
 }
 
 // Writes whole bytes, as two digits each.
-std::size_t DataWriter::WriteDigits(std::span<const std::byte> bytes, std::byte* target,
-                                    std::size_t room) const {
+std::size_t DataWriter::PutDigits(std::span<const std::byte> bytes, std::byte* target,
+                                  std::size_t room) const {
   std::byte* out = target;
   for (const std::byte byte : bytes.first(std::min(bytes.size(), room / m_unitSize / 2))) {
     constexpr char kDigits[] = "0123456789ABCDEF";
@@ -68,11 +68,14 @@ std::size_t DataWriter::WriteDigits(std::span<const std::byte> bytes, std::byte*
   return static_cast<std::size_t>(out - target);
 }
 
-inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
-  if (m_kind == Kind::Recode) return Recode(target, room);
-  const std::size_t length = WriteDigits(m_rest, target, room);
+std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t room) {
+  const std::size_t length = PutDigits(m_rest, target, room);
   m_rest = m_rest.subspan(length / m_unitSize / 2);
   return length;
+}
+
+inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
+  return m_kind == Kind::Recode ? Recode(target, room) : WriteDigits(target, room);
 }
 
 std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
@@ -122,7 +125,7 @@ DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Roo
   }
   const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
   const std::size_t length =
-      m_kind == Kind::Copy ? Copy(bytes, target) : WriteDigits(bytes, target.data, GetRoom(target));
+      m_kind == Kind::Copy ? Copy(bytes, target) : PutDigits(bytes, target.data, GetRoom(target));
   return {length, length < Measure(data, size)};
 }
 

@@ -89,7 +89,8 @@ class DataWriter {
   std::size_t WriteConverted(std::byte* target, std::size_t room);
   std::size_t Convert(std::byte* target, std::size_t room);
   std::size_t Recode(std::byte* target, std::size_t room);
-  std::size_t WriteDigits(std::span<const std::byte> bytes, std::byte* target, std::size_t room) const;
+  std::size_t WriteDigits(std::byte* target, std::size_t room);
+  std::size_t PutDigits(std::span<const std::byte> bytes, std::byte* target, std::size_t room) const;
   std::size_t TakeDivided(std::byte* target, std::size_t room);
 
   Kind m_kind = Kind::Copy;
