@@ -127,6 +127,10 @@ TEST(ConvertedValuesTest, Intervals) {
                             SQL_INTERVAL_YEAR_TO_MONTH, {.length = 9}),
             "2-01");
 
+  // Numbers and intervals of several fields never become each other.
+  EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_HOUR, kDayHour, SQL_INTEGER, {.length = 0}), "07006");
+  EXPECT_EQ(Convert(SQL_INTEGER, 1, SQL_INTERVAL_DAY_TO_HOUR), "22015");
+
   constexpr TDWDaySecondInterval kAll = {{3, 4, 5, 6, 7}, true};
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_SECOND, kAll, SQL_VARCHAR, {}, 3), "-3 04:05:06.007");
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_HOUR, TDWDayHourInterval{{3, 24}}, SQL_VARCHAR), "22015");

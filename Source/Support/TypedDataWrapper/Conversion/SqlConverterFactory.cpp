@@ -5,7 +5,7 @@
 #include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlMatrix.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCConverter.h"
-#include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlConverter.h"
+#include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlMatrix.h"
 #include "Support/TypedDataWrapper/TypeConversionInfo.h"
 
 namespace Kovra::Support {
@@ -36,34 +36,6 @@ CToSqlCreator FindCToSqlCreator(TDWType cType, TDWType sqlType) {
   (std::make_integer_sequence<int, TDW_C_GUID + 1>());
   if (!IsCType(cType) || !IsSqlType(sqlType) || kCTypes[cType] == nullptr) return nullptr;
   return kCTypes[cType]()[sqlType - TDW_SQL_CHAR];
-}
-
-// Always answers the same, to NULL as well, and leaves the target as it is.
-class RefusingSqlToSqlConverter final : public ISqlToSqlConverter {
- public:
-  explicit RefusingSqlToSqlConverter(Report report) : m_result(ConversionResult::Get(report)) {}
-  const ConversionResult* Convert(const SqlData&, SqlData&) override { return m_result; }
-
- private:
-  const ConversionResult* m_result;
-};
-
-OwningPtr<ISqlToSqlConverter> CreateRefusingConverter(const SqlTypeMetadata& source, const SqlTypeMetadata&) {
-  return std::make_unique<RefusingSqlToSqlConverter>(
-      source.IsIntervalType() ? Report{CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, 2, false}
-                              : MAKE_INTERVAL_FIELD_OVERFLOW(2));
-}
-
-SqlToSqlCreator FindSqlToSqlCreator(TDWType source, TDWType target) {
-  static constexpr auto kSources = []<std::size_t... I>(std::index_sequence<I...>) {
-    return std::array{&GetSqlToSqlCreators<std::tuple_element_t<I, SqlValueKinds>>...};
-  }
-  (std::make_index_sequence<kSqlValueKindCount>());
-  if (!IsSqlType(source) || !IsSqlType(target)) return nullptr;
-  const int index = target - TDW_SQL_CHAR;
-  if ((GetSqlTargetsOf(source) >> index & 1) == 0) return nullptr;
-  if ((GetRefusedTargetsOf(source) >> index & 1) != 0) return &CreateRefusingConverter;
-  return kSources[kSqlValueKindOfType[source - TDW_SQL_CHAR]]()[kSqlValueKindOfType[index]];
 }
 
 // SQL_C_DEFAULT becomes the type that it stands for, as if the application had named it. An interval keeps
@@ -97,14 +69,6 @@ OwningPtr<ICToSqlConverter> SqlConverterFactory::CreateNewCToSqlConverter(
   ThrowUnsupportedConversionException(source, target);
 }
 
-OwningPtr<ISqlToSqlConverter> SqlConverterFactory::CreateNewSqlToSqlConverter(
-    const SqlTypeMetadata& source, const SqlTypeMetadata& target) const {
-  if (auto converter = CreateNewCustomSqlToSqlConverter(source, target)) return converter;
-  if (const auto create = FindSqlToSqlCreator(source.GetTDWType(), target.GetTDWType()))
-    return create(source, target);
-  ThrowUnsupportedConversionException(source, target);
-}
-
 OwningPtr<ISqlToCBulkConverter> SqlConverterFactory::CreateNewSqlToCBulkConverter(
     const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
   if (CreateNewCustomSqlToCConverter(source, target)) return nullptr;
@@ -114,8 +78,8 @@ OwningPtr<ISqlToCBulkConverter> SqlConverterFactory::CreateNewSqlToCBulkConverte
 }
 
 bool SqlConverterFactory::CanConvert(TDWType source, TDWType target) {
-  return FindSqlToCCreator(source, target).create != nullptr ||
-         FindCToSqlCreator(source, target) != nullptr || FindSqlToSqlCreator(source, target) != nullptr;
+  if (IsSqlType(source) && IsSqlType(target)) return IsSqlTargetOf(source, target);
+  return FindSqlToCCreator(source, target).create != nullptr || FindCToSqlCreator(source, target) != nullptr;
 }
 
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewCustomSqlToCConverter(

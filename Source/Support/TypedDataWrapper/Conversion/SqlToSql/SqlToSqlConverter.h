@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <concepts>
 #include <cstddef>
@@ -9,12 +8,31 @@
 #include <utility>
 
 #include "Support/OwningPtr.h"
+#include "Support/TypedDataWrapper/Conversion/Format.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/PlainValues.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlMatrix.h"
-#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
+#include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Support {
+
+// Converts value by value: the functor does the work, this adds NULL.
+template <class Functor>
+class SqlToSqlConverter final : public ISqlToSqlConverter {
+ public:
+  SqlToSqlConverter(const SqlTypeMetadata& source, const SqlTypeMetadata& target)
+      : m_functor(source, target, Direction::SqlToSql) {}
+
+  const ConversionResult* Convert(const SqlData& source, SqlData& target) override {
+    target.SetNull(source.IsNull());
+    if (source.IsNull()) return nullptr;
+    const Report report = m_functor(source.GetBuffer(), source.GetLength(), target);
+    return report.IsGood() ? nullptr : ConversionResult::Get(report);
+  }
+
+ private:
+  Functor m_functor;
+};
 
 // What SQL values can be. Types with the same plain value share their converters.
 using SqlValueKinds =
@@ -25,6 +43,7 @@ inline constexpr std::size_t kSqlValueKindCount = std::tuple_size_v<SqlValueKind
 
 template <class Value>
 inline constexpr std::size_t kSqlValueKind = []<std::size_t... I>(std::index_sequence<I...>) {
+  static_assert((std::same_as<Value, std::tuple_element_t<I, SqlValueKinds>> + ...) == 1);
   return ((std::same_as<Value, std::tuple_element_t<I, SqlValueKinds>> ? I : 0) + ...);
 }
 (std::make_index_sequence<kSqlValueKindCount>());

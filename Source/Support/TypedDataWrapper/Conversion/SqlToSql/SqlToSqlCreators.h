@@ -2,27 +2,8 @@
 
 #include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/ToSqlFunctor.h"
-#include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Support {
-
-// Converts value by value: the functor does the work, this adds NULL.
-template <class Functor>
-class SqlToSqlConverter final : public ISqlToSqlConverter {
- public:
-  SqlToSqlConverter(const SqlTypeMetadata& source, const SqlTypeMetadata& target)
-      : m_functor(source, target, Direction::SqlToSql) {}
-
-  const ConversionResult* Convert(const SqlData& source, SqlData& target) override {
-    target.SetNull(source.IsNull());
-    if (source.IsNull()) return nullptr;
-    const Report report = m_functor(source.GetBuffer(), source.GetLength(), target);
-    return report.IsGood() ? nullptr : ConversionResult::Get(report);
-  }
-
- private:
-  Functor m_functor;
-};
 
 template <class Functor>
 OwningPtr<ISqlToSqlConverter> CreateSqlToSqlConverter(const SqlTypeMetadata& source,

@@ -29,6 +29,10 @@ constexpr std::uint64_t GetSqlTargetsOf(TDWType sqlType) {
   return 0;
 }
 
+constexpr bool IsSqlTargetOf(TDWType source, TDWType target) {
+  return (GetSqlTargetsOf(source) & SqlTypeSets::MakeSet(target)) != 0;
+}
+
 // Numbers and intervals of several fields never become each other, though there is a converter that says so.
 constexpr std::uint64_t GetRefusedTargetsOf(TDWType sqlType) {
   using namespace SqlTypeSets;
