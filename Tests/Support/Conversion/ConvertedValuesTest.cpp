@@ -236,6 +236,23 @@ TEST(ConvertedValuesTest, Text) {
             "22018");
 }
 
+TEST(ConvertedValuesTest, TextReadsBackAsTheValue) {
+  const struct {
+    const char* text;
+    ConversionStep type;
+  } values[] = {
+      {"2024-02-29", {SQL_TYPE_DATE}},
+      {"-0044-03-15", {SQL_TYPE_DATE}},
+      {"23:59:59.000000001", {SQL_TYPE_TIME, {.precision = 9}}},
+      {"2024-02-29 23:59:59.123", {SQL_TYPE_TIMESTAMP, {.precision = 3}}},
+      {"6F9619FF-8B86-D011-B42D-00C04FC964FF", {SQL_GUID}},
+      {"00FF10", {SQL_VARBINARY}},
+  };
+  constexpr ConversionStep kWide = {SQL_WVARCHAR, {.encoding = EncodingType::Utf32BE}};
+  for (const auto& [text, type] : values)
+    EXPECT_EQ(ConvertInTurn(text, {type, {SQL_VARCHAR}, type, kWide, type}), text);
+}
+
 TEST(ConvertedValuesTest, Bytes) {
   EXPECT_EQ(Convert(SQL_BINARY, "\x01\xAB", SQL_VARCHAR), "01AB");
   EXPECT_EQ(Convert(SQL_BINARY, "\x01\xAB", SQL_WVARCHAR, {.encoding = EncodingType::Utf16LE}), "01AB");

@@ -19,6 +19,8 @@
 namespace Kovra::Support {
 namespace {
 
+constexpr ConversionStep kWide = {SQL_WVARCHAR, {.encoding = EncodingType::Utf16LE}};
+
 TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
   for (const IntegerType& from : kIntegers) {
     if (from.code == SQL_C_BIT) continue;
@@ -35,7 +37,7 @@ TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
           EXPECT_EQ(Store(SQL_C_CHAR, ToString(value), to.sqlType, options), expected);
           const ConversionStep first = {from.sqlType, {.isUnsigned = from.smallest == 0}};
           EXPECT_EQ(ConvertInTurn(ToString(value), {first, {to.sqlType, options}}), expected);
-          EXPECT_EQ(ConvertInTurn(ToString(value), {first, {SQL_WVARCHAR}, first}), ToString(value));
+          EXPECT_EQ(ConvertInTurn(ToString(value), {first, kWide, first}), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_NUMERIC), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_WVARCHAR), ToString(value));
         }
@@ -57,9 +59,8 @@ TEST(StoredAgreementTest, ExactNumericsWithDecimal) {
     TDWExactNumericType expected;
     const bool isNumber = expected.Set(cut, false);
     const bool isWhole = isNumber && expected == TDWExactNumericType(a);
-    const std::string converted = ConvertInTurn(a, {{SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}},
-                                                    {SQL_VARCHAR},
-                                                    {SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}}});
+    const ConversionStep decimal = {SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}};
+    const std::string converted = ConvertInTurn(a, {decimal, {SQL_VARCHAR}, decimal, kWide, decimal});
     EXPECT_EQ(converted == "22003", !isNumber);
     if (isNumber) {
       EXPECT_EQ(TDWExactNumericType(converted), expected);
@@ -138,7 +139,7 @@ TEST(StoredAgreementTest, IntervalsOfTheDataSourceWithTotalTime) {
       ++pairs;
       for (int i = 0; i < 60; ++i) {
         // Of any length, and about 2^32 of the unit that the target begins with.
-        const Int128 unit = kSizes[from.last];
+        const Int128 unit = from.last == 5 ? Int128{1} : kSizes[from.last];
         const Int128 limit = (Int128{1} << 32) * kSizes[to.first] / unit;
         const Int128 count = i < 50 ? Int128{random() >> 10 >> random() % 50} : limit + i - 55;
         const std::string text = Write(count * unit, from, i % 2 == 1);
@@ -146,7 +147,7 @@ TEST(StoredAgreementTest, IntervalsOfTheDataSourceWithTotalTime) {
         SCOPED_TRACE(testing::Message() << text << " from " << from.code << " to " << to.code);
         const ConversionStep first = {from.code, {.length = 9}}, second = {to.code, {.length = 9}};
         EXPECT_EQ(ConvertInTurn(text, {first, second}), Write(count * unit, to, i % 2 == 1));
-        EXPECT_EQ(ConvertInTurn(text, {first, {SQL_VARCHAR}, first, {SQL_WVARCHAR}, first}), text);
+        EXPECT_EQ(ConvertInTurn(text, {first, {SQL_VARCHAR}, first, kWide, first}), text);
       }
     }
   }
