@@ -25,11 +25,11 @@ enum class DateTimePart { Date, Time, Both };
 // `noDateTime`, unless a time is wanted.
 Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out);
 
-// How intervals are written. Applications may write a whole literal such as INTERVAL '3 12:30:00' DAY TO
-// SECOND, which must be of the type that is wanted. A data source's texts are plain, but may end behind a
-// mark: 5: is 5 hours.
+// How an interval may be written. To and from an application also as a whole literal such as INTERVAL '3
+// 12:30:00' DAY TO SECOND, which must be of the type that is wanted; between values of the data source only
+// as a plain value, which may end behind a mark: 5: is 5 hours.
 enum class IntervalText : std::uint8_t { AlsoLiteral, Plain };
-// A plain value is one such as 3 12:30:00, whose fields are read as the type of interval wants it.
+// The fields of a plain value such as 3 12:30:00 are read as the type of interval wants it.
 Report ParseInterval(std::string_view text, IntervalText kind, const IntervalFormat& to, IntervalFields& out);
 
 Report ParseGuid(std::string_view text, TDWGuid& out);

@@ -136,7 +136,7 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
   return MeasureRest();
 }
 
-// Fetched texts come here one by one; without the calls each takes 7 % less.
+// Fetched texts come here one by one. Without calls inside, a short one takes 7 % fewer instructions.
 [[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
                                                  std::int64_t& fullLength) {
   Start(data, size);
