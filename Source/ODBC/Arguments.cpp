@@ -51,6 +51,10 @@ AttributeData ValueIn::GetData(AttributeData::Type type) const {
 }
 
 bool TextOut::Write(const kovra_wstring& text) const {
+  if (m_kept) {
+    m_kept->text = text;
+    return true;
+  }
   if (m_buffer && m_capacity < 0) kErrors.invalidLength.Throw();
 
   const EncodingType encoding =
@@ -67,7 +71,16 @@ void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
   if (!Write(text)) diagnostics.PostWarning(kErrors.textCut);
 }
 
+void TextOut::WriteKept(const Kept& kept, DiagManager& diagnostics) const {
+  if (kept.text) Write(*kept.text, diagnostics);
+  if (kept.length) WriteLength(*kept.length);
+}
+
 void TextOut::WriteLength(std::size_t length) const {
+  if (m_kept) {
+    m_kept->length = length;
+    return;
+  }
   if (!m_length) return;
   if (m_isLengthShort) {
     *static_cast<SQLSMALLINT*>(m_length) = static_cast<SQLSMALLINT>(std::min<std::size_t>(length, SHRT_MAX));

@@ -37,7 +37,7 @@ SQLRETURN Work(Connection& connection, Ending ending) {
   }
   return SQL_ERROR;
 }
-using WorkTask = Task<&Work, 0, Mode::Synchronous>;
+using WorkTask = Task<&Work>;
 
 using TaskTest = ConnectionFixture;
 

@@ -68,19 +68,26 @@ void LogHandle(ILogger& log, LogLevel level, const char* function, const char* w
 // Logs that a handle is none of ours. Returns SQL_INVALID_HANDLE.
 SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept;
 
-// Runs the body with the object behind a handle, which stays alive meanwhile. What the body throws becomes
-// the only diagnostic of the handle.
+// What the body throws becomes the only diagnostic of the handle.
+template <class Body>
+SQLRETURN ReportExceptions(const char* function, HandleObject& host, Body&& body) noexcept {
+  try {
+    return body();
+  } catch (...) {
+    host.GetDiagManager().Clear();
+    return host.PostCurrentException(function);
+  }
+}
+
+// Runs the body with the object behind a handle, which stays alive meanwhile, and reports its exceptions.
 template <class Host, class Body>
 SQLRETURN EnterHandle(const char* function, SQLHANDLE handle, Body&& body) noexcept {
   const std::shared_ptr<Host> host = HandleMap::Lookup<Host>(handle);
   if (!host) return RefuseHandle(function, Host::kHandleType);
-  try {
+  return ReportExceptions(function, *host, [&] {
     const ProfileLogger logger(function, host->GetDriver().GetDriverLog());
     return body(*host);
-  } catch (...) {
-    host->GetDiagManager().Clear();
-    return host->PostCurrentException(function);
-  }
+  });
 }
 
 // The same, and the data source hears of it.
@@ -112,10 +119,15 @@ Host GetHost(Result (*)(Host&, Arguments...));
 template <auto kOperation>
 using HostOf = decltype(GetHost(kOperation));
 
-// For the functions that never wait for another call on the handle.
+// For the functions that take no turns. On a statement with a pending asynchronous call they would have to
+// wait for it, so they are refused.
 template <auto kOperation, class... Arguments>
 SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
-  return EnterDirectly<HostOf<kOperation>>(function, handle, [&](auto& host) {
+  return EnterDirectly<HostOf<kOperation>>(function, handle, [&](auto& host) -> SQLRETURN {
+    if constexpr (requires { host.RefuseBesideTask(arguments...); }) {
+      if (host.HasPendingTask()) [[unlikely]]
+        return host.RefuseBesideTask(arguments...);
+    }
     return std::invoke(kOperation, host, Receive(arguments, host)...);
   });
 }

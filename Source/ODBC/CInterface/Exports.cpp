@@ -127,7 +127,9 @@ SQLRETURN SQL_API SQLParamData(SQLHSTMT statement, SQLPOINTER* value) {
 SQLRETURN SQL_API SQLPutData(SQLHSTMT statement, SQLPOINTER data, SQLLEN lengthOrIndicator) {
   return DoTask<SQLPutDataTask>(__func__, statement, data, lengthOrIndicator);
 }
-SQLRETURN SQL_API SQLCancel(SQLHSTMT statement) { return Call<&Statement::SQLCancel>(__func__, statement); }
+SQLRETURN SQL_API SQLCancel(SQLHSTMT statement) {
+  return EnterDirectly<Statement>(__func__, statement, std::mem_fn(&Statement::SQLCancel));
+}
 SQLRETURN SQL_API SQLNumParams(SQLHSTMT statement, SQLSMALLINT* count) {
   return DoTask<SQLNumParamsTask>(__func__, statement, count);
 }

@@ -43,6 +43,7 @@ Connection::~Connection() { Close(); }
 void Connection::Close() noexcept {
   HandleMap::Unregister(GetHandle());
   m_isClosed = true;
+  RefuseTasks();
   try {
     // What runs may hold the lock for long.
     for (const auto& statement : GetStatements()) statement->CancelRunningCall();
@@ -137,6 +138,13 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 }
 
 SQLRETURN Connection::SQLDisconnect() {
+  // The thread that disconnects is mostly the one that would have to cancel asynchronous calls, so it must
+  // not wait for them.
+  if (HasPendingTasks()) {
+    if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
+      return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
+    for (const auto& statement : GetStatements()) statement->CancelPendingTask();
+  }
   return RunIfAllowed(kDisconnect, Lock(), [&] {
     if (m_transactions.IsInTransaction()) {
       if (!m_transactions.IsSuspended()) kErrors.transactionAtDisconnect.Throw();
@@ -192,6 +200,7 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
 }
 
 void Connection::SQLFreeHandle(HandleObject& object) {
+  if (object.GetHandleType() == SQL_HANDLE_STMT) static_cast<Statement&>(object).CancelPendingTask();
   const auto lock = LockForStatement();
   const StepHook::ConnectionLockSteps steps("SQLFreeHandle");
   if (object.GetHandleType() == SQL_HANDLE_STMT) {
@@ -221,6 +230,10 @@ bool Connection::HasOpenCursors() const {
   return std::ranges::any_of(GetStatements(), &Statement::IsInCursorState);
 }
 
+bool Connection::HasPendingTasks() const {
+  return std::ranges::any_of(GetStatements(), &Statement::HasPendingTask);
+}
+
 kovra_wstring Connection::GetCursorName(const Statement& statement) const {
   const std::lock_guard lock(m_childrenLock);
   const auto entry = m_cursorNames.find(&statement);
@@ -245,7 +258,12 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
 // Transactions
 
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
-  return Run("SQLEndTran", m_connectionLock, [&] {
+  std::unique_lock turn(m_connectionLock, std::try_to_lock);
+  if (!turn) {
+    if (HasPendingTasks()) return Run("SQLEndTran", [] { kSequence.Enforce(); });
+    turn.lock();
+  }
+  return Run("SQLEndTran", [&] {
     if (IsWaitingForParameters()) kSequence.Enforce();
     if (!m_transactions.IsInTransaction()) return;
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
@@ -271,6 +289,7 @@ SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& va
 }
 
 SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value) {
+  if (HasPendingTasks()) return Run(kSetConnectAttr.name, [] { kSequence.Enforce(); });
   // Statements follow at once, whatever they do.
   const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
   const auto turn = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();

@@ -101,6 +101,7 @@ class Connection : public HandleObject, public TaskHost {
   template <class T>
   std::shared_ptr<T> RemoveChild(std::vector<std::shared_ptr<T>>& children, const HandleObject& child);
   bool HasOpenCursors() const;
+  bool HasPendingTasks() const;
 
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
   void CheckAttributeCanBeSet(SQLINTEGER attribute) const;

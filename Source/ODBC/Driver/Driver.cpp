@@ -9,6 +9,7 @@
 #include "ODBC/Environment/Environment.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/Platform.h"
+#include "Support/PlatformAbstraction/Threading/ThreadPool.h"
 #include "Support/Tools/NeverDestroyed.h"
 
 namespace Kovra::ODBC {
@@ -82,6 +83,8 @@ SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
     const ProfileLogger logger("SQLFreeHandle", log);
     LogHandle(log, LogLevel::Info, "SQLFreeHandle", "Freeing", SQL_HANDLE_ENV);
     environment->Close();
+    // A worker that holds the last object of all would end the driver, and with it wait for itself.
+    if (environments.empty()) DSI::SharedSingletonManager::GetThreadPool().StopAllWorkers();
   }
   if (environments.empty()) SetInstance(nullptr);
   return SQL_SUCCESS;

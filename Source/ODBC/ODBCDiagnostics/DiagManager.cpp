@@ -91,6 +91,22 @@ void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag)
 void DiagManager::PostError(const ErrorException& error) { Post(error, m_hasError); }
 void DiagManager::PostWarning(const ErrorException& warning) { Post(warning, m_hasWarning); }
 
+void DiagManager::PostAside(const Refusal& error) {
+  auto message = LoadMessage(ODBCException(error));
+  const std::lock_guard lock(m_lock);
+  std::erase_if(m_records, &Record::isAside);
+  m_records.push_back({std::move(message), GetVisibleState(error.state), error.state, SQL_NO_ROW_NUMBER,
+                       SQL_NO_COLUMN_NUMBER, true});
+  m_areRecordsSorted = m_records.size() == 1;
+  m_hasError = true;
+}
+
+void DiagManager::DropAside() {
+  if (!m_hasError) return;
+  const std::lock_guard lock(m_lock);
+  std::erase_if(m_records, &Record::isAside);
+}
+
 void DiagManager::PostStrRightTruncWarnings(std::span<const Place> places) {
   if (places.empty()) return;
   const auto message = GetTruncationMessage();

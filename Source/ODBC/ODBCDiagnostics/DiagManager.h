@@ -42,6 +42,11 @@ class DiagManager : public DSI::IWarningListener {
     PostWarning(ODBCException(warning, std::move(parameters)));
   }
 
+  // Why a function can't run beside an asynchronous call, whose own diagnostics stay as they are. The next
+  // one replaces it, and collecting the call drops it.
+  void PostAside(const Refusal& error);
+  void DropAside();
+
   struct Place {
     std::int32_t row;
     std::int32_t column;
@@ -89,6 +94,7 @@ class DiagManager : public DSI::IWarningListener {
     DiagState state;
     SQLLEN row;
     SQLINTEGER column;
+    bool isAside = false;
   };
 
   struct Header {

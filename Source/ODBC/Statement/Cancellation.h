@@ -17,10 +17,8 @@ class Cancellation {
   class Call {
    public:
     Call(Cancellation& owner, bool isNewExecution)
-        : m_owner(owner), m_source(isNewExecution ? std::stop_source() : owner.GetExecution()) {
-      m_owner.SetCall(m_source);
-    }
-    ~Call() { m_owner.SetCall(kNothing); }
+        : m_owner(owner), m_source(owner.BeginCall(isNewExecution)) {}
+    ~Call() { m_owner.EndCall(); }
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
@@ -47,6 +45,11 @@ class Cancellation {
     std::atomic<bool>& m_isReading;
   };
 
+  // For an asynchronous call, which SQLCancel ends from when the application makes it, before a thread begins
+  // with it, until the thread is through.
+  void ExpectCall() { SetCall(std::stop_source()); }
+  void EndCall() { SetCall(kNothing); }
+
   // Ends what runs, without waiting for it. False if nothing does.
   bool Cancel() { return Stop(false); }
   // Ends also what only begins to read. For a statement that is being freed.
@@ -55,9 +58,14 @@ class Cancellation {
  private:
   inline static const std::stop_source kNothing{std::nostopstate};
 
-  std::stop_source GetExecution() {
-    const std::lock_guard lock(m_lock);
-    return m_execution;
+  std::stop_source BeginCall(bool isNewExecution) {
+    std::unique_lock lock(m_lock);
+    const std::stop_source expected = m_call;
+    m_call = !isNewExecution ? m_execution : expected.stop_possible() ? expected : std::stop_source();
+    std::stop_source call = m_call;
+    lock.unlock();
+    if (expected.stop_requested()) call.request_stop();
+    return call;
   }
   void SetExecution(const std::stop_source& source) {
     const std::lock_guard lock(m_lock);

@@ -55,6 +55,7 @@ void Statement::Close() noexcept {
                                  m_apd.GetOwn()->GetHandle(), m_ard.GetOwn()->GetHandle()})
     HandleMap::Unregister(handle);
   m_isClosed = true;  // before cancelling: what comes now doesn't begin
+  RefuseTasks();
   m_cancellation.CancelForGood();
   const std::lock_guard lock(m_statementLock);
   DropQuery();
@@ -126,12 +127,22 @@ void Statement::CheckExecutable(const StatementFunction& function) {
     CloseResults();
 }
 
+SQLRETURN Statement::RefuseAside(const Refusal& refusal) {
+  GetDiagManager().PostAside(refusal);
+  return SQL_ERROR;
+}
+
+SQLRETURN Statement::RefuseBesideTask(SQLINTEGER attribute, const ValueIn&) {
+  return RefuseAside(m_isPrepared && IsCursorAttribute(attribute) ? kTooLate : kSequence);
+}
+
 // Cancelling
 
 SQLRETURN Statement::SQLCancel() {
-  if (CancelRunningCall()) return SQL_SUCCESS;
-  const bool closesCursor = GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
-  if (!closesCursor && !IsInNeedDataState()) return Run("SQLCancel", [] {});
+  if (CancelRunningCall() || HasPendingTask()) return SQL_SUCCESS;
+  const bool closesCursor = GetDiagManager().IsODBCVersion(SQL_OV_ODBC2) && IsInCursorState();
+  if (!closesCursor && !IsInNeedDataState())
+    return IsAsyncEnabled() ? SQL_SUCCESS : Run("SQLCancel", [] {});
   // Nothing runs. That ends the sending of parameters, and in ODBC 2 it closes the cursor.
   const auto connectionLock = m_connection->LockForStatement();
   return RunInState(kCancel, [&] {

@@ -94,6 +94,19 @@ class Statement : public HandleObject, public TaskHost {
 
   // Ends the function that runs, from any thread and without waiting for it. False if none runs.
   bool CancelRunningCall() { return m_cancellation.Cancel(); }
+  // The same for an asynchronous call only.
+  void CancelPendingTask() {
+    if (HasPendingTask()) m_cancellation.Cancel();
+  }
+
+  void OnTaskStarted() override { m_cancellation.ExpectCall(); }
+  void OnTaskFinished() override { m_cancellation.EndCall(); }
+  // Answers a function that can't run beside an asynchronous call, and leaves the call's diagnostics alone.
+  template <class... Arguments>
+  SQLRETURN RefuseBesideTask(const Arguments&...) {
+    return RefuseAside(kSequence);
+  }
+  SQLRETURN RefuseBesideTask(SQLINTEGER attribute, const ValueIn&);  // SQLSetStmtAttr
 
  private:
   friend class StatementAttributes;
@@ -106,6 +119,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
   void CheckExchange(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
+  SQLRETURN RefuseAside(const Refusal& refusal);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   SQLRETURN Execute(std::stop_token stop);
@@ -131,9 +145,10 @@ class Statement : public HandleObject, public TaskHost {
   LightMutex m_statementLock;  // guards everything below
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
-  std::unique_ptr<QueryManager> m_query;                     // null in S1 only
-  bool m_isPrepared = false;                                 // by SQLPrepare, so that it outlives its results
-  std::atomic<StatementState> m_state = StatementState::S1;  // anyone may read it, and the next one
+  std::unique_ptr<QueryManager> m_query;  // null in S1 only
+  // Anyone may read these.
+  std::atomic<bool> m_isPrepared = false;  // by SQLPrepare, so that it outlives its results
+  std::atomic<StatementState> m_state = StatementState::S1;
   std::atomic<Exchange> m_exchange = Exchange::None;
 
   Cancellation m_cancellation;

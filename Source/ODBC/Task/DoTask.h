@@ -1,16 +1,43 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
+#include <typeinfo>
 
-#include "ODBC/CInterface/EntryFrame.h"
+#include "ODBC/Task/ODBCTask.h"
+#include "ODBC/Task/Tasks.h"
 
 namespace Kovra::ODBC {
 
+template <class Task, class... Arguments>
+SQLRETURN StartTask(const char* function, typename Task::Host& host, const Arguments&... arguments) {
+  host.GetDiagManager().Clear();
+  const bool isPosted =
+      host.PostTask(std::make_unique<ODBCTask<Task, Arguments...>>(function, host, arguments...));
+  return isPosted ? SQL_STILL_EXECUTING : SQL_INVALID_HANDLE;
+}
+
+// What a call answers while another one is pending: its result, once there is one, to the same function, and
+// SQL_ERROR to all others.
+template <class Task, class... Arguments>
+SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) {
+  if constexpr (Task::kMode == Mode::Asynchronous) {
+    using OwnTask = ODBCTask<Task, Arguments...>;
+    const PendingTask& pending = *host.GetPendingTask();
+    if (typeid(pending) != typeid(OwnTask)) return SQL_ERROR;
+    if (pending.GetResult() == SQL_STILL_EXECUTING) return SQL_STILL_EXECUTING;
+    const auto task = host.TakePendingTask();  // it is over, whatever comes now
+    host.GetDiagManager().DropAside();
+    return static_cast<const OwnTask&>(*task).CopyBackResults(host, arguments...);
+  }
+  return SQL_ERROR;
+}
+
 // For the functions that take turns on their handle: waits for the call in progress, then runs the task's
-// operation. See Tasks.h for the tasks.
+// operation, or has a worker run it. See Tasks.h for the tasks.
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
-  return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) {
+  return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) -> SQLRETURN {
     std::unique_lock<std::mutex> turn;
     if constexpr (Task::kTakesTurn) {
       turn = std::unique_lock(host.GetCallLock(), std::try_to_lock);
@@ -18,6 +45,12 @@ SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arg
         KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
         turn.lock();
       }
+    }
+    if (host.HasPendingTask()) [[unlikely]]
+      return CollectTask<Task>(host, arguments...);
+    if constexpr (Task::kMode == Mode::Asynchronous) {
+      if (host.IsAsyncEnabled()) [[unlikely]]
+        return StartTask<Task>(function, host, arguments...);
     }
     return Task::Run(host, Receive(arguments, host)...);
   });

@@ -15,10 +15,9 @@ enum class Mode {
   Asynchronous  // runs on a thread of its own if the statement's SQL_ATTR_ASYNC_ENABLE says so
 };
 
-template <auto kOperation, SQLUSMALLINT kId, Mode kTaskMode>
+template <auto kOperation, Mode kTaskMode = Mode::Synchronous>
 struct Task {
   using Host = HostOf<kOperation>;
-  static constexpr SQLUSMALLINT kFunctionId = kId;
   static constexpr Mode kMode = kTaskMode;
   static constexpr bool kTakesTurn = true;
 
@@ -29,16 +28,15 @@ struct Task {
 };
 
 // Applications call these for every row or value. The statement's own lock is all that they need.
-template <auto kOperation, SQLUSMALLINT kId>
-struct FetchTask : Task<kOperation, kId, Mode::Asynchronous> {
+template <auto kOperation>
+struct FetchTask : Task<kOperation> {
   static constexpr bool kTakesTurn = false;
 };
 
 // Catalog functions differ only in their arguments.
-template <DSI::CatalogFunction kFunction, SQLUSMALLINT kId>
+template <DSI::CatalogFunction kFunction>
 struct CatalogTask {
   using Host = Statement;
-  static constexpr SQLUSMALLINT kFunctionId = kId;
   static constexpr Mode kMode = Mode::Asynchronous;
   static constexpr bool kTakesTurn = true;
 
@@ -48,44 +46,44 @@ struct CatalogTask {
   }
 };
 
-using SQLBrowseConnectTask =
-    Task<&Connection::SQLBrowseConnectW, SQL_API_SQLBROWSECONNECT, Mode::Synchronous>;
-using SQLConnectTask = Task<&Connection::SQLConnectW, SQL_API_SQLCONNECT, Mode::Synchronous>;
-using SQLDriverConnectTask =
-    Task<&Connection::SQLDriverConnectW, SQL_API_SQLDRIVERCONNECT, Mode::Synchronous>;
-using SQLDisconnectTask = Task<&Connection::SQLDisconnect, SQL_API_SQLDISCONNECT, Mode::Synchronous>;
-using SQLEndTranTask = Task<&Connection::SQLEndTran, SQL_API_SQLENDTRAN, Mode::Synchronous>;
-using SQLSetConnectAttrTask =
-    Task<&Connection::SQLSetConnectAttr, SQL_API_SQLSETCONNECTATTR, Mode::Synchronous>;
+// Those of connections always complete.
+using SQLBrowseConnectTask = Task<&Connection::SQLBrowseConnectW>;
+using SQLConnectTask = Task<&Connection::SQLConnectW>;
+using SQLDriverConnectTask = Task<&Connection::SQLDriverConnectW>;
+using SQLDisconnectTask = Task<&Connection::SQLDisconnect>;
+using SQLEndTranTask = Task<&Connection::SQLEndTran>;
+using SQLSetConnectAttrTask = Task<&Connection::SQLSetConnectAttr>;
 
-using SQLColAttributeTask = Task<&Statement::SQLColAttributeW, SQL_API_SQLCOLATTRIBUTE, Mode::Asynchronous>;
-using SQLDescribeColTask = Task<&Statement::SQLDescribeColW, SQL_API_SQLDESCRIBECOL, Mode::Asynchronous>;
-using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam, SQL_API_SQLDESCRIBEPARAM, Mode::Asynchronous>;
-using SQLExecDirectTask = Task<&Statement::SQLExecDirectW, SQL_API_SQLEXECDIRECT, Mode::Asynchronous>;
-using SQLExecuteTask = Task<&Statement::SQLExecute, SQL_API_SQLEXECUTE, Mode::Asynchronous>;
-using SQLFetchTask = FetchTask<&Statement::SQLFetch, SQL_API_SQLFETCH>;
-using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll, SQL_API_SQLFETCHSCROLL>;
-using SQLGetDataTask = FetchTask<&Statement::SQLGetData, SQL_API_SQLGETDATA>;
-using SQLMoreResultsTask = Task<&Statement::SQLMoreResults, SQL_API_SQLMORERESULTS, Mode::Asynchronous>;
-using SQLNumParamsTask = Task<&Statement::SQLNumParams, SQL_API_SQLNUMPARAMS, Mode::Synchronous>;
-using SQLNumResultColsTask = Task<&Statement::SQLNumResultCols, SQL_API_SQLNUMRESULTCOLS, Mode::Synchronous>;
-using SQLParamDataTask = Task<&Statement::SQLParamData, SQL_API_SQLPARAMDATA, Mode::Asynchronous>;
-using SQLPrepareTask = Task<&Statement::SQLPrepareW, SQL_API_SQLPREPARE, Mode::Asynchronous>;
-using SQLPutDataTask = Task<&Statement::SQLPutData, SQL_API_SQLPUTDATA, Mode::Asynchronous>;
-using SQLSetPosTask = Task<&Statement::SQLSetPos, SQL_API_SQLSETPOS, Mode::Asynchronous>;
+using SQLExecDirectTask = Task<&Statement::SQLExecDirectW, Mode::Asynchronous>;
+using SQLExecuteTask = Task<&Statement::SQLExecute, Mode::Asynchronous>;
+using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 
-using SQLTablesTask = CatalogTask<DSI::CatalogFunction::Tables, SQL_API_SQLTABLES>;
-using SQLTablePrivilegesTask = CatalogTask<DSI::CatalogFunction::TablePrivileges, SQL_API_SQLTABLEPRIVILEGES>;
-using SQLColumnsTask = CatalogTask<DSI::CatalogFunction::Columns, SQL_API_SQLCOLUMNS>;
-using SQLColumnPrivilegesTask =
-    CatalogTask<DSI::CatalogFunction::ColumnPrivileges, SQL_API_SQLCOLUMNPRIVILEGES>;
-using SQLForeignKeysTask = CatalogTask<DSI::CatalogFunction::ForeignKeys, SQL_API_SQLFOREIGNKEYS>;
-using SQLPrimaryKeysTask = CatalogTask<DSI::CatalogFunction::PrimaryKeys, SQL_API_SQLPRIMARYKEYS>;
-using SQLSpecialColumnsTask = CatalogTask<DSI::CatalogFunction::SpecialColumns, SQL_API_SQLSPECIALCOLUMNS>;
-using SQLStatisticsTask = CatalogTask<DSI::CatalogFunction::Statistics, SQL_API_SQLSTATISTICS>;
-using SQLProceduresTask = CatalogTask<DSI::CatalogFunction::Procedures, SQL_API_SQLPROCEDURES>;
-using SQLProcedureColumnsTask =
-    CatalogTask<DSI::CatalogFunction::ProcedureColumns, SQL_API_SQLPROCEDURECOLUMNS>;
-using SQLGetTypeInfoTask = CatalogTask<DSI::CatalogFunction::TypeInfo, SQL_API_SQLGETTYPEINFO>;
+// These could be asynchronous, too, but unixODBC (2.3.11 and 2.3.12) loses track of a statement for which
+// they answer SQL_STILL_EXECUTING. When they have their result:
+using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;   // every further call is HY010, freeing, too
+using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;     // the same
+using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;  // the same
+using SQLFetchTask = FetchTask<&Statement::SQLFetch>;             // the same after SQL_NO_DATA or an error
+using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // the same after an error
+using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;          // 24000 after an SQLExecDirect that fails
+using SQLSetPosTask = Task<&Statement::SQLSetPos>;                 // the same
+using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;  // HY010 already when the result is asked for
+using SQLParamDataTask = Task<&Statement::SQLParamData>;      // the next execution is 24000
+using SQLPutDataTask = Task<&Statement::SQLPutData>;          // the same
+
+using SQLNumParamsTask = Task<&Statement::SQLNumParams>;
+using SQLNumResultColsTask = Task<&Statement::SQLNumResultCols>;
+
+using SQLTablesTask = CatalogTask<DSI::CatalogFunction::Tables>;
+using SQLTablePrivilegesTask = CatalogTask<DSI::CatalogFunction::TablePrivileges>;
+using SQLColumnsTask = CatalogTask<DSI::CatalogFunction::Columns>;
+using SQLColumnPrivilegesTask = CatalogTask<DSI::CatalogFunction::ColumnPrivileges>;
+using SQLForeignKeysTask = CatalogTask<DSI::CatalogFunction::ForeignKeys>;
+using SQLPrimaryKeysTask = CatalogTask<DSI::CatalogFunction::PrimaryKeys>;
+using SQLSpecialColumnsTask = CatalogTask<DSI::CatalogFunction::SpecialColumns>;
+using SQLStatisticsTask = CatalogTask<DSI::CatalogFunction::Statistics>;
+using SQLProceduresTask = CatalogTask<DSI::CatalogFunction::Procedures>;
+using SQLProcedureColumnsTask = CatalogTask<DSI::CatalogFunction::ProcedureColumns>;
+using SQLGetTypeInfoTask = CatalogTask<DSI::CatalogFunction::TypeInfo>;
 
 }  // namespace Kovra::ODBC
