@@ -197,6 +197,34 @@ TEST_F(AsyncTest, KeepsAResultThatIsThere) {
   }
 }
 
+// What asks for data completes at once; a binding that the query doesn't use may be long gone.
+TEST_F(AsyncTest, WaitsWhereTheApplicationSendsData) {
+  const auto bind = [&](SQLUSMALLINT number, SQLLEN* length) {
+    EXPECT_EQ(SQLBindParameter(m_statement, number, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0,
+                               &m_statement, 0, length),
+              SQL_SUCCESS);
+  };
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  bind(1, &length);
+  bind(2, reinterpret_cast<SQLLEN*>(8));
+  SQLPOINTER token = nullptr;
+  for (const bool isPrepared : {false, true}) {
+    if (isPrepared) {
+      const auto prepare = [&] { return SQLPrepare(m_statement, Text("?"), SQL_NTS); };
+      EXPECT_EQ(prepare(), SQL_STILL_EXECUTING);
+      EXPECT_EQ(Collect(prepare), SQL_SUCCESS);
+    }
+    EXPECT_EQ(isPrepared ? SQLExecute(m_statement) : ExecDirect("?"), SQL_NEED_DATA);
+    EXPECT_EQ(SQLParamData(m_statement, &token), SQL_NEED_DATA);
+    EXPECT_EQ(token, &m_statement);
+    EXPECT_EQ(SQLPutData(m_statement, Text("abc"), SQL_NTS), SQL_SUCCESS);
+    EXPECT_EQ(SQLParamData(m_statement, &token), SQL_SUCCESS);
+    EXPECT_EQ(SQLFreeStmt(m_statement, SQL_CLOSE), SQL_SUCCESS);
+  }
+  EXPECT_EQ(ExecDirect("syntax"), SQL_STILL_EXECUTING);
+  EXPECT_EQ(Finish("syntax"), SQL_ERROR);
+}
+
 // Freeing ends a call, wherever its worker stands, and the worker may be the last who knows the statement.
 TEST_F(AsyncTest, LetsEveryHandleBeFreed) {
   for (int step = 0; step < 3; ++step) {

@@ -124,6 +124,20 @@ RowPlace ParameterSets::GetPlace(std::uint64_t set) const {
 
 // Data at execution
 
+bool ParameterSets::WillPushValues(const AppDescriptor& apd, std::uint16_t count) {
+  const auto lock = apd.LockBindings();
+  const SQLLEN* const offset = apd.GetBindOffsetPtr();
+  for (std::uint16_t number = 1; number <= count; ++number) {
+    const Binding* const binding = apd.FindBinding(number);
+    if (!binding || !binding->length) continue;
+    for (SQLULEN set = 0; set < apd.GetArraySize(); ++set) {
+      const RowPlace place(offset ? *offset : 0, apd.GetBindType(), set);
+      if (IsDataAtExecution(ReadLength(Shift(binding->length, place.GetLengthOffset()), 0))) return true;
+    }
+  }
+  return false;
+}
+
 void ParameterSets::FindPushedValues() {
   for (std::uint64_t set = 1; set <= m_statuses.GetSetCount(); ++set) {
     const std::uintptr_t offset = GetPlace(set).GetLengthOffset();

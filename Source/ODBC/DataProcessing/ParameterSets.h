@@ -32,6 +32,10 @@ class ParameterSets {
   ParameterSets(const ParameterSets&) = delete;
   ParameterSets& operator=(const ParameterSets&) = delete;
 
+  // Whether the application is going to send values of the first `count` parameters in pieces, should it execute
+  // now.
+  static bool WillPushValues(const AppDescriptor& apd, std::uint16_t count);
+
   // Begins an execution with the first `count` parameters. Throws 07002 when one of them isn't bound or not
   // described, and 07006 when a value can't be converted as it is bound.
   void Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count);

@@ -1,6 +1,7 @@
 #include "ODBC/Statement/Statement.h"
 
 #include <algorithm>
+#include <climits>
 #include <limits>
 #include <utility>
 
@@ -127,6 +128,20 @@ void Statement::CheckExecutable(const StatementFunction& function) {
     CloseResults();
 }
 
+// A binding that no query uses may be older than its memory, so none is looked at that can't belong to this
+// one.
+bool Statement::WillNeedData(const kovra_wstring& text) {
+  const std::lock_guard lock(m_statementLock);
+  const auto marks = std::ranges::count(text.GetView(), u'?');
+  return ParameterSets::WillPushValues(*m_apd,
+                                       static_cast<std::uint16_t>(std::min<std::ptrdiff_t>(marks, SHRT_MAX)));
+}
+
+bool Statement::WillNeedData() {
+  const std::lock_guard lock(m_statementLock);
+  return m_query && ParameterSets::WillPushValues(*m_apd, m_query->GetNumParams());
+}
+
 SQLRETURN Statement::RefuseAside(const Refusal& refusal) {
   GetDiagManager().PostAside(refusal);
   return SQL_ERROR;
@@ -141,8 +156,7 @@ SQLRETURN Statement::RefuseBesideTask(SQLINTEGER attribute, const ValueIn&) {
 SQLRETURN Statement::SQLCancel() {
   if (CancelRunningCall() || HasPendingTask()) return SQL_SUCCESS;
   const bool closesCursor = GetDiagManager().IsODBCVersion(SQL_OV_ODBC2) && IsInCursorState();
-  if (!closesCursor && !IsInNeedDataState())
-    return IsAsyncEnabled() ? SQL_SUCCESS : Run("SQLCancel", [] {});
+  if (!closesCursor && !IsInNeedDataState()) return IsAsyncEnabled() ? SQL_SUCCESS : Run("SQLCancel", [] {});
   // Nothing runs. That ends the sending of parameters, and in ODBC 2 it closes the cursor.
   const auto connectionLock = m_connection->LockForStatement();
   return RunInState(kCancel, [&] {
@@ -168,8 +182,9 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   m_query = std::make_unique<QueryManager>(
       *m_statement, GetDriver(), GetDiagManager(),
       translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose, stop);
-  const bool isAutomatic = purpose == DSI::IDataEngine::Purpose::Prepare &&
-                           m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
+  const bool isAutomatic =
+      purpose == DSI::IDataEngine::Purpose::Prepare &&
+      m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
   m_query->DescribeParameters(*m_ipd, isAutomatic);
 }
 
@@ -197,8 +212,7 @@ SQLRETURN Statement::SQLExecute() {
 }
 
 SQLRETURN Statement::Execute(std::stop_token stop) {
-  const SQLRETURN result =
-      RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
+  const SQLRETURN result = RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
   if (result == SQL_NEED_DATA) m_exchange = Exchange::Begun;
   return result;
 }

@@ -99,6 +99,10 @@ class Statement : public HandleObject, public TaskHost {
     if (HasPendingTask()) m_cancellation.Cancel();
   }
 
+  // Whether SQLExecDirect or SQLExecute would answer SQL_NEED_DATA now.
+  bool WillNeedData(const kovra_wstring& text);
+  bool WillNeedData();
+
   void OnTaskStarted() override { m_cancellation.ExpectCall(); }
   void OnTaskFinished() override { m_cancellation.EndCall(); }
   // Answers a function that can't run beside an asynchronous call, and leaves the call's diagnostics alone.

@@ -27,6 +27,16 @@ struct Task {
   }
 };
 
+// These complete at once if they end in SQL_NEED_DATA: otherwise unixODBC answers HY010 to nearly every call
+// after the next SQLExecDirect that fails.
+template <auto kOperation>
+struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
+  template <class... Arguments>
+  static bool IsAsynchronous(Statement& statement, const Arguments&... arguments) {
+    return !statement.WillNeedData(arguments...);
+  }
+};
+
 // Applications call these for every row or value. The statement's own lock is all that they need.
 template <auto kOperation>
 struct FetchTask : Task<kOperation> {
@@ -54,8 +64,8 @@ using SQLDisconnectTask = Task<&Connection::SQLDisconnect>;
 using SQLEndTranTask = Task<&Connection::SQLEndTran>;
 using SQLSetConnectAttrTask = Task<&Connection::SQLSetConnectAttr>;
 
-using SQLExecDirectTask = Task<&Statement::SQLExecDirectW, Mode::Asynchronous>;
-using SQLExecuteTask = Task<&Statement::SQLExecute, Mode::Asynchronous>;
+using SQLExecDirectTask = ExecutionTask<&Statement::SQLExecDirectW>;
+using SQLExecuteTask = ExecutionTask<&Statement::SQLExecute>;
 using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 
 // These could be asynchronous, too, but unixODBC (2.3.11 and 2.3.12) loses track of a statement for which
