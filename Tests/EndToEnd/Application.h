@@ -15,6 +15,15 @@ inline SQLCHAR* ToSql(const std::string& text) {
   return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
 }
 
+// A query that takes longer than anybody waits. Any Drill server has this table.
+inline std::string MakeEndlessQuery(const std::string& columns) {
+  std::string query = "SELECT " + columns + " FROM cp.`employee.json` AS a";
+  for (const char* table : {"b", "c", "d"})
+    query += std::string(" JOIN cp.`employee.json` AS ") + table + " ON MOD(a.employee_id, 1) = MOD(" +
+             table + ".employee_id, 1)";
+  return query;
+}
+
 // "HY000 the text", or nothing without a record.
 inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number = 1) {
   SQLCHAR state[6] = "", text[1000] = "";

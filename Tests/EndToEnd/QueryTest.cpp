@@ -227,16 +227,12 @@ TEST_F(SampleData, AChangeHappensOnce) {
 }
 
 TEST(Query, CanBeCancelledFromAnotherThread) {
-  std::string endless = " FROM cp.`employee.json` AS a";
-  for (const char* table : {" AS b", " AS c", " AS d"})
-    endless += std::string(" JOIN cp.`employee.json`") + table + " ON MOD(a.employee_id, 1) = MOD(" +
-               table[4] + ".employee_id, 1)";
   // A row takes its time, so that the request comes while the driver waits for one and not between two calls.
   Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
   for (const char* moment : {"preparing", "executing", "fetching"}) {
     SCOPED_TRACE(moment);
     const std::string query =
-        (moment == std::string("fetching") ? "SELECT a.employee_id" : "SELECT COUNT(*)") + endless;
+        MakeEndlessQuery(moment == std::string("fetching") ? "a.employee_id" : "COUNT(*)");
     std::thread canceller([&] {
       std::this_thread::sleep_for(200ms);
       SQLCancel(application.statement);

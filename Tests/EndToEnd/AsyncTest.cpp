@@ -1,0 +1,230 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <deque>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "Application.h"
+
+namespace Kovra {
+namespace {
+
+const std::string kEndless = MakeEndlessQuery("COUNT(*)");
+
+void SetAsync(SQLHSTMT statement, bool isOn = true) {
+  EXPECT_EQ(SQLSetStmtAttr(statement, SQL_ATTR_ASYNC_ENABLE, SQLPOINTER(SQLULEN{isOn}), 0), SQL_SUCCESS);
+}
+
+template <class Call>
+SQLRETURN Collect(const Call& call) {
+  SQLRETURN result;
+  while ((result = call()) == SQL_STILL_EXECUTING)
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  return result;
+}
+
+SQLRETURN Execute(SQLHSTMT statement, const std::string& sql) {
+  return Collect([&] { return SQLExecDirect(statement, ToSql(sql), SQL_NTS); });
+}
+
+std::string GetDiagnostics(SQLHSTMT statement) {
+  std::string all, one;
+  for (SQLSMALLINT i = 1; !(one = GetDiagnostic(SQL_HANDLE_STMT, statement, i)).empty(); ++i)
+    all += one + '\n';
+  return all;
+}
+
+// All that a statement tells after a call, and leaves it ready for the next one.
+std::string Describe(SQLHSTMT statement, SQLRETURN result) {
+  std::string all = std::to_string(result) + ' ' + GetDiagnostics(statement);
+  SQLSMALLINT columns = 0;
+  if (SQL_SUCCEEDED(result)) SQLNumResultCols(statement, &columns);
+  for (SQLSMALLINT i = 1; i <= columns; ++i) {
+    SQLCHAR name[100];
+    SQLSMALLINT type = 0;
+    SQLDescribeCol(statement, i, name, sizeof name, nullptr, &type, nullptr, nullptr, nullptr);
+    all += reinterpret_cast<char*>(name) + (' ' + std::to_string(type)) + ", ";
+  }
+  while (columns > 0 && SQL_SUCCEEDED(SQLFetch(statement))) {
+    all += '\n';
+    for (SQLSMALLINT i = 1; i <= columns; ++i) {
+      SQLCHAR text[300] = "";
+      SQLGetData(statement, i, SQL_C_CHAR, text, sizeof text, nullptr);
+      all += reinterpret_cast<char*>(text) + std::string("|");
+    }
+  }
+  SQLFreeStmt(statement, SQL_CLOSE);
+  return all + GetDiagnostics(statement);
+}
+
+TEST(Async, CallsGiveWhatSynchronousOnesGive) {
+  Application application;
+  SQLHSTMT statement = application.statement;
+  const auto prepareAndExecute = [&](std::string sql) {
+    SQLRETURN result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
+    if (result == SQL_STILL_EXECUTING) sql.assign(sql.size(), '#');
+    while (result == SQL_STILL_EXECUTING) result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
+    return SQL_SUCCEEDED(result) ? Collect([&] { return SQLExecute(statement); }) : result;
+  };
+  const auto executeDirectly = [&](std::string sql) {
+    SQLRETURN result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
+    if (result == SQL_STILL_EXECUTING) sql.assign(sql.size(), '#');
+    SQLWCHAR other[] = {'x', 0};
+    while (result == SQL_STILL_EXECUTING) result = SQLExecDirectW(statement, other, SQL_NTS);
+    return result;
+  };
+  const auto getTables = [&](const std::string& name) {
+    return Collect(
+        [&] { return SQLTables(statement, nullptr, 0, nullptr, 0, ToSql(name), SQL_NTS, nullptr, 0); });
+  };
+  const auto getColumns = [&](const std::string& name) {
+    return Collect(
+        [&] { return SQLColumns(statement, nullptr, 0, nullptr, 0, ToSql(name), SQL_NTS, nullptr, 0); });
+  };
+  const auto getTypes = [&](const std::string&) {
+    return Collect([&] { return SQLGetTypeInfo(statement, SQL_ALL_TYPES); });
+  };
+  const struct {
+    std::function<SQLRETURN(const std::string&)> call;
+    const char* text;
+  } cases[] = {
+      {executeDirectly,
+       "SELECT employee_id, full_name FROM cp.`employee.json` ORDER BY employee_id LIMIT 1000"},
+      {executeDirectly, "SELECT 'é🌍'"},
+      {executeDirectly, "SELECT missing FROM cp.`employee.json`"},
+      {executeDirectly, "nonsense"},
+      {prepareAndExecute, "SELECT employee_id FROM cp.`employee.json` WHERE employee_id < 0"},
+      {prepareAndExecute, "SELECT 1 AS a, 'b' AS b"},
+      {prepareAndExecute, "nonsense"},
+      {getTables, "employee%"},
+      {getColumns, "employee.json"},
+      {getTypes, ""},
+  };
+  for (const auto& [call, text] : cases) {
+    SetAsync(statement, false);
+    const std::string expected = Describe(statement, call(text));
+    SetAsync(statement);
+    EXPECT_EQ(Describe(statement, call(text)), expected) << text;
+  }
+}
+
+TEST(Async, CanBeSetOnTheConnection) {
+  Application application;
+  const auto set = [&](SQLULEN value) {
+    EXPECT_EQ(SQLSetConnectAttr(application.connection, SQL_ATTR_ASYNC_ENABLE, SQLPOINTER(value), 0),
+              SQL_SUCCESS);
+  };
+  set(SQL_ASYNC_ENABLE_ON);
+  SQLHSTMT later = nullptr;
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &later), SQL_SUCCESS);
+  for (SQLHSTMT statement : {application.statement, later}) {
+    EXPECT_EQ(SQLExecDirect(statement, ToSql("SELECT 42"), SQL_NTS), SQL_STILL_EXECUTING);
+    EXPECT_EQ(Execute(statement, "SELECT 42"), SQL_SUCCESS);
+    EXPECT_EQ(SQLFreeStmt(statement, SQL_CLOSE), SQL_SUCCESS);
+  }
+  set(SQL_ASYNC_ENABLE_OFF);
+  for (SQLHSTMT statement : {application.statement, later})
+    EXPECT_EQ(SQLExecDirect(statement, ToSql("SELECT 42"), SQL_NTS), SQL_SUCCESS);
+  SQLFreeHandle(SQL_HANDLE_STMT, later);
+}
+
+TEST(Async, CallsCanBeCanceled) {
+  Application application;
+  SQLHSTMT statement = application.statement;
+  SetAsync(statement);
+  for (const int polls : {0, 1, 3, 10, 100, 1000}) {
+    for (const std::string& sql : {kEndless, std::string("SELECT employee_id FROM cp.`employee.json`")}) {
+      SCOPED_TRACE(testing::Message() << polls << ' ' << sql);
+      SQLRETURN result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
+      for (int i = 0; i < polls && result == SQL_STILL_EXECUTING; ++i)
+        result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
+      EXPECT_EQ(SQLCancel(statement), SQL_SUCCESS);
+      if (result == SQL_STILL_EXECUTING) result = Execute(statement, sql);
+      int rows = 0;
+      while (SQL_SUCCEEDED(result) && (result = SQLFetch(statement)) == SQL_SUCCESS) ++rows;
+      if (result == SQL_ERROR) {
+        EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
+      } else {
+        EXPECT_GE(rows, 1000);
+      }
+      SQLFreeStmt(statement, SQL_CLOSE);
+      EXPECT_EQ(Execute(statement, "SELECT 42"), SQL_SUCCESS) << application.GetError();
+      EXPECT_EQ(SQLFreeStmt(statement, SQL_CLOSE), SQL_SUCCESS);
+    }
+  }
+}
+
+TEST(Async, CallsLeaveTheConnectionToOthers) {
+  Application application;
+  SQLHSTMT other = nullptr;
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &other), SQL_SUCCESS);
+  ASSERT_EQ(Execute(other, "SELECT employee_id FROM cp.`employee.json`"), SQL_SUCCESS);
+  SetAsync(application.statement);
+  ASSERT_EQ(application.Execute(kEndless), SQL_STILL_EXECUTING);
+
+  SQLCHAR text[100];
+  SQLINTEGER value;
+  EXPECT_EQ(SQLGetInfo(application.connection, SQL_DBMS_NAME, text, sizeof text, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(SQLGetConnectAttr(application.connection, SQL_ATTR_AUTOCOMMIT, &value, 0, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(SQLNativeSql(application.connection, ToSql("SELECT 1"), SQL_NTS, text, sizeof text, nullptr),
+            SQL_SUCCESS);
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(SQLFetch(other), SQL_SUCCESS);
+  SQLHSTMT further = nullptr;
+  EXPECT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &further), SQL_SUCCESS);
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, further), SQL_SUCCESS);
+
+  EXPECT_EQ(application.Execute(kEndless), SQL_STILL_EXECUTING);
+  EXPECT_EQ(SQLCancel(application.statement), SQL_SUCCESS);
+  EXPECT_EQ(Execute(application.statement, kEndless), SQL_ERROR);
+  SQLFreeHandle(SQL_HANDLE_STMT, other);
+}
+
+// Disconnecting ends what is pending.
+TEST(Async, CallsOfManyConnectionsRunSideBySide) {
+  std::deque<Application> applications(16);
+  for (Application& application : applications) {
+    SetAsync(application.statement);
+    const bool isLast = &application == &applications.back();
+    EXPECT_EQ(application.Execute(isLast ? "SELECT 42" : kEndless), SQL_STILL_EXECUTING);
+  }
+  EXPECT_EQ(Execute(applications.back().statement, "SELECT 42"), SQL_SUCCESS);
+  for (Application& application : applications) EXPECT_EQ(SQLDisconnect(application.connection), SQL_SUCCESS);
+  applications.clear();
+  EXPECT_EQ(Application().Ask("SELECT 42"), "42");
+}
+
+TEST(Async, CallsLetAProgramEnd) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    Application application;
+    SetAsync(application.statement);
+    if (application.Execute(kEndless) == SQL_STILL_EXECUTING) std::exit(7);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+}
+
+TEST(Async, CallsCanBeForbidden) {
+  const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
+  const TemporaryFolder folder;
+  std::filesystem::create_directories(folder.GetPath(".config/kovra"));
+  folder.Write(".config/kovra/registry.ini",
+               "[SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver]\nDisableAsync=1\n");
+  setenv("HOME", folder.GetPath("").c_str(), 1);
+  {
+    Application application;
+    SQLUINTEGER mode = 77;
+    EXPECT_EQ(SQLGetInfo(application.connection, SQL_ASYNC_MODE, &mode, 0, nullptr), SQL_SUCCESS);
+    EXPECT_EQ(mode, SQL_AM_NONE);
+    const SQLPOINTER on = SQLPOINTER(SQL_ASYNC_ENABLE_ON);
+    EXPECT_EQ(SQLSetStmtAttr(application.statement, SQL_ATTR_ASYNC_ENABLE, on, 0), SQL_ERROR);
+    EXPECT_EQ(application.GetError().substr(0, 5), "HYC00");
+    EXPECT_EQ(SQLSetConnectAttr(application.connection, SQL_ATTR_ASYNC_ENABLE, on, 0), SQL_ERROR);
+    EXPECT_EQ(GetDiagnostic(SQL_HANDLE_DBC, application.connection).substr(0, 5), "HYC00");
+  }
+  setenv("HOME", home.c_str(), 1);
+}
+
+}  // namespace
+}  // namespace Kovra
