@@ -28,6 +28,15 @@ TEST(Query, ReadsEveryType) {
     EXPECT_EQ(session.Ask(u"SELECT * FROM sample.types WHERE id <> 3", purpose), kRows);
 }
 
+// Drill answers every statement with rows, which a batch has no place for.
+TEST(Query, IsNothingForABatch) {
+  Session session;
+  const DSI::BatchResult result = session.GetStatement().ExecuteBatch({u"SELECT 1", u"DROP TABLE nothing"});
+  ASSERT_EQ(result.size(), 2u);
+  EXPECT_EQ(result[0].errors.at(0).GetMessageKey(), u"ExecuteBatchResultSet");
+  EXPECT_FALSE(result[1].errors.empty());
+}
+
 TEST(Query, TellsItsColumnsBeforeItRuns) {
   constexpr struct {
     const char16_t* sql;
