@@ -20,6 +20,7 @@ TEST(FunctionEscapes, AreRewritten) {
        u"SELECT  f( g(1) , CAST( h(2, 3)  AS char )) "},
       {u"SELECT {fn YEAR({d '2020-01-01'})}, {ts '2020-01-01 00:00:00'}",
        u"SELECT  YEAR({d '2020-01-01'}) , {ts '2020-01-01 00:00:00'}"},
+      {u"SELECT {fn f({fn CONVERT(x,                'T')})}", u"SELECT  f(CAST(x AS 'T' )) "},
       // What only looks like one.
       {u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}",
        u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}"},
@@ -30,6 +31,7 @@ TEST(FunctionEscapes, AreRewritten) {
       {u"DELETE FROM t WHERE {fn f()}", u"DELETE FROM t WHERE {fn f()}"},
       {u"SELECT {fn f()}, {fn g(", u"SELECT {fn f()}, {fn g("},
       {u"SELECT {fn f()}, {fn CONVERT(x)}", u"SELECT {fn f()}, {fn CONVERT(x)}"},
+      {u"SELECT {fn CONVERT(f(x, SQL_BIT))}", u"SELECT {fn CONVERT(f(x, SQL_BIT))}"},
       {u"SELECT {fn CONVERT(x, SQL_BIT) + 1}", u"SELECT {fn CONVERT(x, SQL_BIT) + 1}"},
       {u"", u""},
   };

@@ -152,7 +152,9 @@ class Rewriter {
     m_result.pop_back();
     TrimResult();
     const std::u16string type = m_result.substr(SkipBlanks(m_result, comma + 1));
+    if (type.find(u')') != type.npos) return false;  // the comma was an inner function's
     m_result.resize(comma);
+    m_endOfQuoted = 0;
     m_result.append(u" AS ").append(GetDrillTypeName(type)).append(u" )");
     return true;
   }
