@@ -324,7 +324,8 @@ class Player {
       case Kind::Size:
         return SQLPOINTER(std::intptr_t{OneIn(2) ? 1 : Number(0, 100)});
       case Kind::Text:
-        return DrawText(m_name.ends_with('W') ? 2 : 1, true);
+        // Environments take wide text, though their functions have no other form.
+        return DrawText(m_name.ends_with('W') || m_name == "SQLSetEnvAttr" ? 2 : 1, true);
       case Kind::Buffer:
         return DrawBound(8);
       case Kind::Offset:
