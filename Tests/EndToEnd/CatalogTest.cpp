@@ -255,9 +255,8 @@ TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
   EXPECT_EQ(list("DRILL"), "a\\b, a_b, axb");
 }
 
-// A database that the embedded databases can't open.
+// A database that can't be opened.
 TEST_F(Catalog, ErrorsOfTheServerAreItsOwn) {
-  if (std::getenv("OVER_NETWORK")) GTEST_SKIP();
   const TemporaryFolder folder;
   folder.Write("broken.db", std::string(5000, 'x'));
   for (const char* road : {"", ";GetMetadataWithQueries=1"}) {

@@ -454,25 +454,31 @@ class Player {
     EXPECT_TRUE(std::regex_match(text, readable) && !std::regex_search(text, unfilled)) << text;
   }
 
-  // The parts of the shared memory that the function may write to: what the application has bound, if it is
-  // one that fetches. The driver is asked, as it has been told.
+  // The parts of the shared memory that the function may write to: what the application has bound, if it
+  // fetches, and what it wants to know of the parameters, if it executes. The driver is asked, as it has been
+  // told.
   std::vector<std::span<std::byte>> GetBoundMemory(SQLHSTMT statement) {
     std::vector<std::span<std::byte>> parts;
-    const bool isExtended = m_name == "SQLExtendedFetch";
-    if (!isExtended && !m_name.starts_with("SQLFetch")) return parts;
-
     const auto getAttribute = [&]<class T>(SQLINTEGER attribute, T value) {
       DRIVER(SQLGetStmtAttr)(statement, attribute, &value, 0, nullptr);
       return value;
     };
+    const auto add = [&](std::byte* data, std::size_t size) {
+      if (data) parts.emplace_back(data, size);
+    };
     std::byte* const null = nullptr;
+    if (m_name.starts_with("SQLExec") || m_name == "SQLParamData") {
+      const auto sets = std::max<SQLULEN>(1, getAttribute(SQL_ATTR_PARAMSET_SIZE, SQLULEN{}));
+      add(getAttribute(SQL_ATTR_PARAM_STATUS_PTR, null), sets * sizeof(SQLUSMALLINT));
+      add(getAttribute(SQL_ATTR_PARAMS_PROCESSED_PTR, null), sizeof(SQLULEN));
+    }
+    const bool isExtended = m_name == "SQLExtendedFetch";
+    if (!isExtended && !m_name.starts_with("SQLFetch")) return parts;
+
     const SQLINTEGER sizeAttribute = isExtended ? SQL_ROWSET_SIZE : SQL_ATTR_ROW_ARRAY_SIZE;
     const auto rows = std::max<SQLULEN>(1, getAttribute(sizeAttribute, SQLULEN{}));
     const auto rowSize = getAttribute(SQL_ATTR_ROW_BIND_TYPE, SQLULEN{});
     const auto offset = getAttribute(SQL_ATTR_ROW_BIND_OFFSET_PTR, kOffsets);
-    const auto add = [&](std::byte* data, std::size_t size) {
-      if (data) parts.emplace_back(data, size);
-    };
     add(getAttribute(SQL_ATTR_ROW_STATUS_PTR, null), rows * sizeof(SQLUSMALLINT));
     add(getAttribute(SQL_ATTR_ROWS_FETCHED_PTR, null), sizeof(SQLULEN));
 
