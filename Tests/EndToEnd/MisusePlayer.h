@@ -177,7 +177,8 @@ class Player {
     }
     SQLHANDLE const statement = allocate(SQL_HANDLE_STMT, m_connection);
     if (OneIn(2)) DRIVER(SQLSetStmtAttr)(statement, SQL_ATTR_APP_ROW_DESC, m_descriptor, 0);
-    DRIVER(SQLExecDirect)(statement, choose(kQueries, 3), SQL_NTS);
+    SQLCHAR* const query = choose(kQueries, 3);
+    while (DRIVER(SQLExecDirect)(statement, query, SQL_NTS) == SQL_STILL_EXECUTING) sched_yield();
     DRIVER(SQLFetch)(statement);
   }
 
@@ -228,13 +229,22 @@ class Player {
 
     const auto bound = m_isAlone ? GetBoundMemory(handle) : std::vector<std::span<std::byte>>();
     if (m_isAlone) m_memory = m_board.memory;
-    const SQLRETURN result = std::apply([&](auto... all) { return function(handle, all...); }, arguments);
+    const auto call = [&] {
+      return std::apply([&](auto... all) { return function(handle, all...); }, arguments);
+    };
+    SQLRETURN result = call();
+    // Who plays with others may do something else meanwhile.
+    const bool isPatient = m_isAlone || (result == SQL_STILL_EXECUTING && !OneIn(3));
+    while (result == SQL_STILL_EXECUTING && isPatient) {
+      sched_yield();
+      result = call();
+    }
     if (m_isVerbose) std::cerr << " = " << result << '\n';
 
     if (result == SQL_INVALID_HANDLE && OneIn(3)) m_board.Forget(type, handle);
     const bool isBrowsing = result == SQL_NEED_DATA && m_name.starts_with("SQLBrowseConnect");
     EXPECT_TRUE(SQL_SUCCEEDED(result) || result == SQL_ERROR || result == SQL_NO_DATA ||
-                result == SQL_INVALID_HANDLE || isBrowsing)
+                result == SQL_INVALID_HANDLE || isBrowsing || (result == SQL_STILL_EXECUTING && !isPatient))
         << result;
     for (const Buffer& buffer : m_buffers) EXPECT_TRUE(buffer.IsWhole());
     if (SQL_SUCCEEDED(result)) {
