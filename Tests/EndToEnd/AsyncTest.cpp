@@ -156,6 +156,27 @@ TEST(Async, CallsCanBeCanceled) {
   }
 }
 
+TEST(Async, CallsThatAskForDataCompleteAtOnce) {
+  Application application("DRIVER=TestDriver");
+  SQLHSTMT statement = application.statement;
+  SetAsync(statement);
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  SQLPOINTER token = nullptr;
+  ASSERT_EQ(
+      SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0, &length, 0, &length),
+      SQL_SUCCESS);
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(application.Execute("?"), SQL_NEED_DATA);
+    EXPECT_EQ(SQLParamData(statement, &token), SQL_NEED_DATA);
+    EXPECT_EQ(SQLPutData(statement, ToSql("abc"), SQL_NTS), SQL_SUCCESS);
+    EXPECT_EQ(SQLParamData(statement, &token), SQL_SUCCESS);
+    EXPECT_EQ(SQLFetch(statement), SQL_SUCCESS);
+    EXPECT_EQ(application.GetText(1), "abc");
+    application.Close();
+    EXPECT_EQ(Execute(statement, "stop=1;"), SQL_ERROR);
+  }
+}
+
 TEST(Async, CallsLeaveTheConnectionToOthers) {
   Application application;
   SQLHSTMT other = nullptr;

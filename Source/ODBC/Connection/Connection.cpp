@@ -231,7 +231,8 @@ bool Connection::HasOpenCursors() const {
 }
 
 bool Connection::HasPendingTasks() const {
-  return std::ranges::any_of(GetStatements(), &Statement::HasPendingTask);
+  const std::lock_guard lock(m_childrenLock);
+  return std::ranges::any_of(m_statements, &Statement::HasPendingTask);
 }
 
 kovra_wstring Connection::GetCursorName(const Statement& statement) const {

@@ -8,7 +8,7 @@
 namespace Kovra::Support {
 
 void ThreadPool::PostTask(ITask* task) {
-  const std::lock_guard lock(m_lock);
+  std::unique_lock lock(m_lock);
   m_queue.push_back(task);
   if (m_queue.size() > m_idleCount) {
     try {
@@ -20,6 +20,7 @@ void ThreadPool::PostTask(ITask* task) {
       KOVRA_THROW(ProductException(u"ThreadCreationFailed"));
     }
   }
+  lock.unlock();  // the worker needs it
   m_changed.notify_one();
 }
 
