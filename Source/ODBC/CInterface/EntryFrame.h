@@ -10,6 +10,7 @@
 #include "ODBC/Driver/HandleObject.h"
 
 // What every exported function does before and after its real work.
+// Applications call some for every value, so the frames must not become calls of their own.
 namespace Kovra::ODBC {
 
 // Logs that an application entered a function and, when it dies, that the application got its answer.
@@ -70,7 +71,8 @@ SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept;
 
 // What the body throws becomes the only diagnostic of the handle.
 template <class Body>
-SQLRETURN ReportExceptions(const char* function, HandleObject& host, Body&& body) noexcept {
+[[gnu::always_inline]] inline SQLRETURN ReportExceptions(const char* function, HandleObject& host,
+                                                         Body&& body) noexcept {
   try {
     return body();
   } catch (...) {
@@ -81,7 +83,8 @@ SQLRETURN ReportExceptions(const char* function, HandleObject& host, Body&& body
 
 // Runs the body with the object behind a handle, which stays alive meanwhile, and reports its exceptions.
 template <class Host, class Body>
-SQLRETURN EnterHandle(const char* function, SQLHANDLE handle, Body&& body) noexcept {
+[[gnu::always_inline]] inline SQLRETURN EnterHandle(const char* function, SQLHANDLE handle,
+                                                    Body&& body) noexcept {
   const std::shared_ptr<Host> host = HandleMap::Lookup<Host>(handle);
   if (!host) return RefuseHandle(function, Host::kHandleType);
   return ReportExceptions(function, *host, [&] {
