@@ -211,7 +211,10 @@ TEST(Async, CallsOfManyConnectionsRunSideBySide) {
     EXPECT_EQ(application.Execute(isLast ? "SELECT 42" : kEndless), SQL_STILL_EXECUTING);
   }
   EXPECT_EQ(Execute(applications.back().statement, "SELECT 42"), SQL_SUCCESS);
-  for (Application& application : applications) EXPECT_EQ(SQLDisconnect(application.connection), SQL_SUCCESS);
+  for (Application& application : applications) {
+    EXPECT_EQ(SQLDisconnect(application.connection), SQL_SUCCESS);
+    application.statement = nullptr;  // the driver manager has freed it, and may not notice
+  }
   applications.clear();
   EXPECT_EQ(Application().Ask("SELECT 42"), "42");
 }
