@@ -169,6 +169,12 @@ Statement Connection::prepare(const std::string& sql, const Parameters& paramete
   m_readsInformationSchema = false;
   m_refusal = nullptr;
   Statement statement = compile(sql, Author::User);
+  // SQLite takes what has no value for NULL.
+  if (sqlite3_bind_parameter_count(statement.get()) > static_cast<int>(parameters.size())) {
+    const char* const name = sqlite3_bind_parameter_name(statement.get(), 1);
+    throw DrillClientError{QRY_FAILURE, "Drill takes no parameters: write a value in place of " +
+                                            std::string(name == nullptr ? "?" : name) + "."};
+  }
   if (m_readsInformationSchema) updateInformationSchema();
   bind(statement, parameters);
   return statement;

@@ -1,0 +1,407 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Application.h"
+
+// Parameters, as applications send them. The test driver gives back what its data source has received; its
+// SQL is described in DSI/ParameterExecutor.h.
+namespace Kovra {
+namespace {
+
+using namespace std::string_literals;
+
+class Parameters : public testing::Test {
+ protected:
+  SQLHSTMT GetStatement() const { return m_application.statement; }
+
+  SQLRETURN Bind(SQLUSMALLINT number, SQLSMALLINT cType, SQLSMALLINT sqlType, SQLULEN size, void* value,
+                 SQLLEN* length, SQLLEN capacity = 0, SQLSMALLINT direction = SQL_PARAM_INPUT,
+                 SQLSMALLINT digits = 0) {
+    return SQLBindParameter(GetStatement(), number, direction, cType, sqlType, size, digits, value, capacity,
+                            length);
+  }
+  SQLRETURN Set(SQLINTEGER attribute, void* value) {
+    return SQLSetStmtAttr(GetStatement(), attribute, value, 0);
+  }
+  SQLRETURN Set(SQLINTEGER attribute, SQLULEN value) {
+    return Set(attribute, reinterpret_cast<void*>(value));
+  }
+
+  // "OK", "info", "none", "data", or the SQLSTATE of an error.
+  std::string Answer(SQLRETURN result) {
+    switch (result) {
+      case SQL_SUCCESS:
+        return "OK";
+      case SQL_SUCCESS_WITH_INFO:
+        return "info";
+      case SQL_NO_DATA:
+        return "none";
+      case SQL_NEED_DATA:
+        return "data";
+      default:
+        return m_application.GetError().substr(0, 5);
+    }
+  }
+  std::string Execute(const std::string& sql) { return Answer(m_application.Execute(sql)); }
+
+  // All rows that the data source gives back: "1 a, 2 b".
+  std::string Read() {
+    SQLSMALLINT columns = 0;
+    SQLNumResultCols(GetStatement(), &columns);
+    std::string rows;
+    while (columns > 0 && SQL_SUCCEEDED(SQLFetch(GetStatement()))) {
+      if (!rows.empty()) rows += ", ";
+      for (SQLSMALLINT i = 1; i <= columns; ++i)
+        rows += (i > 1 ? " " : "") + m_application.GetText(static_cast<SQLUSMALLINT>(i));
+    }
+    SQLFreeStmt(GetStatement(), SQL_CLOSE);
+    return rows;
+  }
+
+  // The diagnostics, as "23000 2/1" for row 2 and column 1.
+  std::string GetPlaces() {
+    std::string places;
+    SQLCHAR state[6];
+    for (SQLSMALLINT i = 1; SQL_SUCCEEDED(SQLGetDiagRec(SQL_HANDLE_STMT, GetStatement(), i, state, nullptr,
+                                                        nullptr, 0, nullptr));
+         ++i) {
+      SQLLEN row = 0;
+      SQLINTEGER column = 0;
+      SQLGetDiagField(SQL_HANDLE_STMT, GetStatement(), i, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
+      SQLGetDiagField(SQL_HANDLE_STMT, GetStatement(), i, SQL_DIAG_COLUMN_NUMBER, &column, 0, nullptr);
+      places += (i > 1 ? ", " : "") + std::string(reinterpret_cast<char*>(state)) + " " +
+                std::to_string(row) + "/" + std::to_string(column);
+    }
+    return places;
+  }
+
+  Application m_application{"DRIVER=TestDriver"};
+};
+
+TEST_F(Parameters, AreTakenBeforeAndAfterPreparing) {
+  SQLINTEGER number = -42;
+  char text[] = "Gr\u00fc\u00dfe";
+  SQLLEN length = SQL_NTS;
+  const auto bind = [&] {
+    EXPECT_EQ(Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, &number, nullptr), SQL_SUCCESS);
+    EXPECT_EQ(Bind(2, SQL_C_CHAR, SQL_VARCHAR, 5, text, &length), SQL_SUCCESS);
+  };
+  for (const SQLULEN isAutomatic : {SQL_TRUE, SQL_FALSE}) {
+    for (const bool bindsFirst : {true, false}) {
+      for (const char* sql : {"? ?", "? ? describe 5 12:10;"}) {
+        SCOPED_TRACE(testing::Message() << isAutomatic << bindsFirst << sql);
+        SQLFreeStmt(GetStatement(), SQL_RESET_PARAMS);
+        EXPECT_EQ(Set(SQL_ATTR_ENABLE_AUTO_IPD, isAutomatic), SQL_SUCCESS);
+        if (bindsFirst) bind();
+        EXPECT_EQ(SQLPrepare(GetStatement(), ToSql(sql), SQL_NTS), SQL_SUCCESS);
+        SQLSMALLINT count = 0;
+        EXPECT_EQ(SQLNumParams(GetStatement(), &count), SQL_SUCCESS);
+        EXPECT_EQ(count, 2);
+        if (!bindsFirst) bind();
+        for (int i = 0; i < 2; ++i) {
+          EXPECT_EQ(Answer(SQLExecute(GetStatement())), "OK") << GetPlaces();
+          EXPECT_EQ(Read(), "-42 Gr\u00fc\u00dfe");
+        }
+      }
+    }
+  }
+}
+
+TEST_F(Parameters, AreDescribed) {
+  SQLSMALLINT type, digits, nullable;
+  SQLULEN size;
+  const auto describe = [&](SQLUSMALLINT number) {
+    const SQLRETURN result = SQLDescribeParam(GetStatement(), number, &type, &size, &digits, &nullable);
+    if (result != SQL_SUCCESS) return Answer(result);
+    return std::to_string(type) + ":" + std::to_string(size) + ":" + std::to_string(digits);
+  };
+  ASSERT_EQ(SQLPrepare(GetStatement(), ToSql("? ? ? ? describe 4 3:10:2 12:20 93:3;"), SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(describe(1), "4:10:0");
+  EXPECT_EQ(describe(2), "3:10:2");
+  EXPECT_EQ(describe(3), "12:20:0");
+  EXPECT_EQ(describe(4), "93:23:3");
+  EXPECT_EQ(describe(5), "07009");
+  // What the application says later holds.
+  char text[] = "1.5";
+  EXPECT_EQ(Bind(1, SQL_C_CHAR, SQL_NUMERIC, 5, text, nullptr, 0, SQL_PARAM_INPUT, 1), SQL_SUCCESS);
+  EXPECT_EQ(describe(1), "2:5:1");
+}
+
+struct Row {
+  SQLINTEGER number;
+  SQLLEN numberLength;
+  char text[6];
+  SQLLEN textLength;
+};
+
+TEST_F(Parameters, ComeInArrays) {
+  for (const SQLULEN size : {1, 3, 1000}) {
+    for (const bool isByRow : {false, true}) {
+      SCOPED_TRACE(testing::Message() << size << (isByRow ? " by row" : " by column"));
+      std::vector<Row> rows(size + 1);
+      std::vector<SQLINTEGER> numbers(size);
+      std::vector<char> texts(size * 6);
+      std::vector<SQLLEN> numberLengths(size), textLengths(size);
+      std::vector<SQLUSMALLINT> operations(size, SQL_PARAM_PROCEED), status(size, 77);
+      std::string expected;
+      SQLLEN offset = isByRow ? sizeof(Row) : 0;
+      for (SQLULEN i = 0; i < size; ++i) {
+        const std::string text = std::to_string(i);
+        const SQLLEN length = i % 5 == 1   ? SQL_NULL_DATA
+                              : i % 5 == 2 ? SQL_DEFAULT_PARAM
+                              : i % 5 == 3 ? SQL_NTS
+                                           : SQLLEN(text.size());
+        rows[i + 1].number = numbers[i] = static_cast<SQLINTEGER>(i);
+        rows[i + 1].textLength = textLengths[i] = length;
+        text.copy(rows[i + 1].text, 5);
+        text.copy(&texts[i * 6], 5);
+        if (i % 7 == 1) {
+          operations[i] = SQL_PARAM_IGNORE;
+          continue;
+        }
+        expected += (expected.empty() ? "" : ", ") + text + " " +
+                    (i % 5 == 1 ? "NULL" : i % 5 == 2 ? "default" : text);
+      }
+      SQLULEN processed = 77;
+      Set(SQL_ATTR_PARAMSET_SIZE, size);
+      Set(SQL_ATTR_PARAM_BIND_TYPE, isByRow ? sizeof(Row) : SQL_PARAM_BIND_BY_COLUMN);
+      Set(SQL_ATTR_PARAM_BIND_OFFSET_PTR, &offset);
+      Set(SQL_ATTR_PARAM_OPERATION_PTR, operations.data());
+      Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
+      Set(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
+      if (isByRow) {
+        Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, &rows[0].number, &rows[0].numberLength);
+        Bind(2, SQL_C_CHAR, SQL_VARCHAR, 7, rows[0].text, &rows[0].textLength, sizeof rows[0].text);
+      } else {
+        Bind(1, SQL_C_DEFAULT, SQL_INTEGER, 0, numbers.data(), numberLengths.data());
+        Bind(2, SQL_C_DEFAULT, SQL_VARCHAR, 7, texts.data(), textLengths.data(), 6);
+      }
+      ASSERT_EQ(Execute("? ?"), "OK") << GetPlaces();
+      EXPECT_EQ(Read(), expected);
+      EXPECT_EQ(processed, size);
+      for (SQLULEN i = 0; i < size; ++i)
+        EXPECT_EQ(status[i], operations[i] == SQL_PARAM_IGNORE ? SQL_PARAM_UNUSED : SQL_PARAM_SUCCESS) << i;
+    }
+  }
+}
+
+// The second of five sets is left out, and one of the others fails: because of its value, in the data source,
+// or so that the data source gives up.
+TEST_F(Parameters, TellWhichSetHasFailed) {
+  const struct {
+    const char* sql;  // the data source doesn't see the second set
+    int badValue;     // index
+    const char *answer, *places, *rows;
+    std::array<SQLUSMALLINT, 5> status;
+    SQLULEN processed;
+  } cases[] = {
+      {"?", -1, "OK", "", "0, 2, 3, 4", {0, 7, 0, 0, 0}, 5},
+      {"?", 0, "22018", "22018 1/1", "", {5, 7, 7, 7, 7}, 1},
+      {"?", 2, "22018", "22018 3/1", "", {0, 7, 5, 7, 7}, 3},
+      {"?", 4, "22018", "22018 5/1", "", {0, 7, 0, 0, 5}, 5},
+      {"? fail=1;", -1, "info", "23000 1/1", "0, 2, 3, 4", {5, 7, 0, 0, 0}, 5},
+      {"? fail=2; warn=3;", -1, "info", "23000 3/1, 01000 4/1", "0, 2, 3, 4", {0, 7, 5, 6, 0}, 5},
+      {"? fail=4;", -1, "info", "23000 5/1", "0, 2, 3, 4", {0, 7, 0, 0, 5}, 5},
+      {"? stop=2;", -1, "23000", "23000 3/1", "", {0, 7, 7, 7, 7}, 1},
+      {"? fail=1; fail=2; fail=3; fail=4;", -1, "23000", "23000 1/1, 23000 3/1, 23000 4/1, 23000 5/1", "",
+       {5, 7, 5, 5, 5}, 5},
+  };
+  std::array<SQLUSMALLINT, 5> operations{0, SQL_PARAM_IGNORE}, status;
+  SQLULEN processed;
+  char values[5][2] = {};
+  Set(SQL_ATTR_PARAMSET_SIZE, 5);
+  Set(SQL_ATTR_PARAM_OPERATION_PTR, operations.data());
+  Bind(1, SQL_C_CHAR, SQL_INTEGER, 0, values, nullptr, 2);
+  for (const auto& test : cases) {
+    for (const bool hasStatus : {true, false}) {
+      SCOPED_TRACE(testing::Message() << test.sql << test.badValue << hasStatus);
+      for (int i = 0; i < 5; ++i) values[i][0] = static_cast<char>(i == test.badValue ? 'x' : '0' + i);
+      status.fill(77);
+      Set(SQL_ATTR_PARAM_STATUS_PTR, hasStatus ? status.data() : nullptr);
+      Set(SQL_ATTR_PARAMS_PROCESSED_PTR, hasStatus ? &processed : nullptr);
+      EXPECT_EQ(Execute(test.sql), test.answer);
+      EXPECT_EQ(GetPlaces(), test.places);
+      EXPECT_EQ(Read(), test.rows);
+      if (!hasStatus) continue;
+      EXPECT_EQ(status, test.status);
+      EXPECT_EQ(processed, test.processed);
+    }
+  }
+}
+
+TEST_F(Parameters, MayComeBack) {
+  for (const char* sql : {"? ? ?", "? ? ? late", "? ? ? late count"}) {
+    SCOPED_TRACE(sql);
+    char input[2][8] = {"first", "second"}, both[2][8] = {"one", "two"}, output[2][5] = {};
+    SQLLEN inputLengths[2] = {SQL_NTS, SQL_NTS}, bothLengths[2] = {SQL_NTS, SQL_NULL_DATA}, outputLengths[2];
+    SQLUSMALLINT status[2];
+    Set(SQL_ATTR_PARAMSET_SIZE, 2);
+    Set(SQL_ATTR_PARAM_STATUS_PTR, status);
+    Bind(1, SQL_C_CHAR, SQL_VARCHAR, 10, both, bothLengths, 8, SQL_PARAM_INPUT_OUTPUT);
+    Bind(2, SQL_C_CHAR, SQL_VARCHAR, 10, input, inputLengths, 8);
+    Bind(3, SQL_C_CHAR, SQL_VARCHAR, 10, output, outputLengths, 5, SQL_PARAM_OUTPUT);
+    const bool isLate = std::string(sql).find("late") != std::string::npos;
+    EXPECT_EQ(Execute(sql), isLate ? "OK" : "info");
+    if (isLate) {
+      EXPECT_STREQ(output[0], "");
+      EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), "none");
+    } else {
+      EXPECT_EQ(GetPlaces(), "01004 1/3, 01004 2/3");
+    }
+    EXPECT_STREQ(output[0], "firs");
+    EXPECT_STREQ(output[1], "seco");
+    EXPECT_EQ(outputLengths[1], 6);
+    EXPECT_STREQ(both[0], "one");
+    EXPECT_EQ(bothLengths[1], SQL_NULL_DATA);
+    EXPECT_EQ(status[0], SQL_PARAM_SUCCESS_WITH_INFO);
+    SQLFreeStmt(GetStatement(), SQL_CLOSE);
+  }
+}
+
+// Data at execution
+
+class LongParameters : public Parameters {
+ protected:
+  // Sends texts in pieces of these sizes, one after the other. `values` are the tokens' meanings.
+  std::string Send(const std::vector<std::string>& values, std::size_t pieceSize) {
+    SQLPOINTER token = nullptr;
+    SQLRETURN result;
+    while ((result = SQLParamData(GetStatement(), &token)) == SQL_NEED_DATA) {
+      const std::string& value = values.at(reinterpret_cast<std::uintptr_t>(token));
+      m_order += static_cast<char>('0' + reinterpret_cast<std::uintptr_t>(token));
+      for (std::size_t i = 0; i == 0 || i < value.size(); i += pieceSize) {
+        const std::string piece = value.substr(i, pieceSize);
+        result = SQLPutData(GetStatement(), const_cast<char*>(piece.data()), SQLLEN(piece.size()));
+        if (result != SQL_SUCCESS) return Answer(result);
+      }
+    }
+    return Answer(result);
+  }
+
+  std::string ReadLong() {
+    std::string text(30'000'000, '\0');
+    SQLLEN length = 0;
+    EXPECT_EQ(SQLFetch(GetStatement()), SQL_SUCCESS);
+    EXPECT_EQ(SQLGetData(GetStatement(), 1, SQL_C_CHAR, text.data(), SQLLEN(text.size()), &length),
+              SQL_SUCCESS);
+    text.resize(length);
+    SQLFreeStmt(GetStatement(), SQL_CLOSE);
+    return text;
+  }
+
+  std::string m_order;  // in which the tokens came
+};
+
+std::string ToUtf16(const std::string& utf8) {
+  std::string wide;
+  for (std::size_t i = 0; i < utf8.size();) {  // of characters with one, two or four bytes
+    const auto at = [&](std::size_t j) { return static_cast<unsigned char>(utf8[i + j]); };
+    const auto add = [&](unsigned unit) { wide += {char(unit & 0xFF), char(unit >> 8)}; };
+    if (at(0) < 0x80) {
+      add(at(0));
+      i += 1;
+    } else if (at(0) < 0xE0) {
+      add((at(0) & 0x1F) << 6 | (at(1) & 0x3F));
+      i += 2;
+    } else {
+      const unsigned code =
+          ((at(0) & 7) << 18 | (at(1) & 0x3F) << 12 | (at(2) & 0x3F) << 6 | (at(3) & 0x3F)) - 0x10000;
+      add(0xD800 + (code >> 10));
+      add(0xDC00 + (code & 0x3FF));
+      i += 4;
+    }
+  }
+  return wide;
+}
+
+TEST_F(LongParameters, ArriveWhole) {
+  std::string text, digits;
+  while (text.size() < 10'000'000) text += "plain, Gr\u00fc\u00dfe, \U0001F30D; ";
+  for (int i = 0; digits.size() < 2'000'000; ++i) digits += "0123456789ABCDEF"[i * 7 % 16];
+  std::string bytes;
+  for (std::size_t i = 0; i < digits.size(); i += 2)
+    bytes += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
+  const struct {
+    SQLSMALLINT cType, sqlType;
+    std::string sent;
+    const std::string& expected;
+  } cases[] = {{SQL_C_CHAR, SQL_LONGVARCHAR, text, text},
+               {SQL_C_WCHAR, SQL_WLONGVARCHAR, ToUtf16(text), text},
+               {SQL_C_BINARY, SQL_LONGVARBINARY, bytes, digits},
+               {SQL_C_CHAR, SQL_LONGVARBINARY, "0x" + digits, digits},
+               {SQL_C_WCHAR, SQL_LONGVARBINARY, ToUtf16(digits), digits}};
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  for (const char* sql : {"?", "? streaming"}) {
+    for (const auto& test : cases) {
+      for (const std::size_t pieceSize : {std::size_t{9'973}, std::size_t{1'000'001}, test.sent.size()}) {
+        SCOPED_TRACE(testing::Message() << sql << test.cType << " to " << test.sqlType << ", " << pieceSize);
+        ASSERT_EQ(Bind(1, test.cType, test.sqlType, 0, nullptr, &length), SQL_SUCCESS);
+        ASSERT_EQ(Execute(sql), "data");
+        ASSERT_EQ(Send({test.sent}, pieceSize), "OK") << GetPlaces();
+        EXPECT_TRUE(ReadLong() == test.expected);
+      }
+    }
+  }
+}
+
+TEST_F(LongParameters, OfSeveralSetsComeInOrder) {
+  const auto token = [](std::uintptr_t value) { return reinterpret_cast<void*>(value); };
+  const std::vector<std::string> values = {"zero", "one", "two"};
+  SQLINTEGER numbers[3] = {7, 8, 9};
+  SQLLEN first[3] = {SQL_LEN_DATA_AT_EXEC(4), SQL_NULL_DATA, SQL_DATA_AT_EXEC},
+         second[3] = {SQL_DATA_AT_EXEC, SQL_DATA_AT_EXEC, SQL_LEN_DATA_AT_EXEC(0)};
+  SQLUSMALLINT status[3];
+  SQLULEN processed = 0;
+  Set(SQL_ATTR_PARAMSET_SIZE, 3);
+  Set(SQL_ATTR_PARAM_STATUS_PTR, status);
+  Set(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
+  Bind(1, SQL_C_CHAR, SQL_VARCHAR, 4, token(1), first, 10);
+  Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, numbers, nullptr);
+  Bind(3, SQL_C_CHAR, SQL_VARCHAR, 4, token(2), second, 10);
+  for (const bool isStreaming : {false, true}) {
+    m_order.clear();
+    EXPECT_EQ(Execute(isStreaming ? "? ? ? streaming" : "? ? ?"), "data");
+    EXPECT_EQ(Send(values, 2), "OK") << GetPlaces();
+    EXPECT_EQ(m_order, isStreaming ? "21221" : "12212");
+    EXPECT_EQ(Read(), "one 7 two, NULL 8 two, one 9 two");
+    EXPECT_EQ(processed, 3u);
+  }
+}
+
+TEST_F(LongParameters, CanBeGivenUpAtEveryStep) {
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  SQLPOINTER token;
+  char text[] = "old";
+  Bind(1, SQL_C_CHAR, SQL_VARCHAR, 5, nullptr, &length);
+  for (const char* sql : {"?", "? streaming"}) {
+    for (const bool isPrepared : {true, false}) {
+      for (int step = 0; step < 5; ++step) {
+        SCOPED_TRACE(testing::Message() << sql << isPrepared << step);
+        const auto execute = [&] { return isPrepared ? Answer(SQLExecute(GetStatement())) : Execute(sql); };
+        if (isPrepared) {
+          ASSERT_EQ(SQLPrepare(GetStatement(), ToSql(sql), SQL_NTS), SQL_SUCCESS);
+        }
+        EXPECT_EQ(execute(), "data");
+        if (step > 0) {
+          EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+        }
+        for (int i = 1; i < std::min(step, 4); ++i)
+          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, i == 1 ? 3 : 1)), "OK") << i;
+        if (step < 4) {
+          EXPECT_EQ(Answer(SQLCancel(GetStatement())), "OK");
+        } else {
+          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)), "22001");
+        }
+        EXPECT_EQ(execute(), "data") << GetPlaces();
+        EXPECT_EQ(Send({"new"}, 1), "OK") << GetPlaces();
+        EXPECT_EQ(Read(), "new");
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Kovra
