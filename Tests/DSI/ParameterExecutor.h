@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -23,7 +22,8 @@ namespace Kovra::DSI {
 // Takes parameters and gives back what it has received: a row for each set, whose columns have the types of
 // the parameters. An output parameter gets the value of the parameter before it, which must have the same type;
 // one for both directions gets its own. Each "?" of the SQL is a parameter. Other words:
-//   describe 4 3:10:2 12:20;   it knows the types of its parameters, with precision or length, and scale
+//   describe 4 3p10s2 12l20;   it knows the types of its parameters, each with a precision, a scale, a length;
+//               e1 is an encoding, u1 makes a number unsigned
 //   streaming   executes first, and then asks for the values that come in pieces, the last parameter's first
 //   fail=2;     has an error in the second set; may be said of several
 //   warn=2;     has something to say of it
@@ -48,15 +48,21 @@ class ParameterExecutor : public IQueryExecutor {
     std::istringstream types(m_script.substr(begin + 9, m_script.find(';', begin) - begin - 9));
     std::uint16_t number = 0;
     for (std::string word; types >> word;) {
-      int code = 0, size = 0, scale = 0;
-      std::sscanf(word.c_str(), "%d:%d:%d", &code, &size, &scale);
-      auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(static_cast<std::int16_t>(code));
-      if (type->IsCharacterOrBinaryType())
-        type->SetLengthOrIntervalPrecision(size);
-      else if (size > 0)
-        type->SetPrecision(static_cast<std::int16_t>(size));
-      if (scale > 0) type->SetScale(static_cast<std::int16_t>(scale));
-      registrar.RegisterParameter(++number, {.type = std::move(type)});
+      std::istringstream facts(word);
+      std::int16_t code = 0, value = 0;
+      facts >> code;
+      auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code);
+      if (type->IsCharacterOrBinaryType()) type->SetLengthOrIntervalPrecision(0);
+      for (char fact; facts >> fact >> value;) {
+        if (fact == 'l') type->SetLengthOrIntervalPrecision(value);
+        if (fact == 'p') type->SetPrecision(value);
+        if (fact == 's') type->SetScale(value);
+        if (fact == 'e') type->SetEncoding(static_cast<Support::EncodingType>(value));
+        if (fact == 'u') type->SetUnsigned(value != 0);
+      }
+      DSIParameter parameter;
+      parameter.type = std::move(type);
+      registrar.RegisterParameter(++number, std::move(parameter));
     }
   }
 

@@ -91,7 +91,7 @@ TEST_F(Parameters, AreTakenBeforeAndAfterPreparing) {
   };
   for (const SQLULEN isAutomatic : {SQL_TRUE, SQL_FALSE}) {
     for (const bool bindsFirst : {true, false}) {
-      for (const char* sql : {"? ?", "? ? describe 5 12:10;"}) {
+      for (const char* sql : {"? ?", "? ? describe 5 12l10;"}) {
         SCOPED_TRACE(testing::Message() << isAutomatic << bindsFirst << sql);
         SQLFreeStmt(GetStatement(), SQL_RESET_PARAMS);
         EXPECT_EQ(Set(SQL_ATTR_ENABLE_AUTO_IPD, isAutomatic), SQL_SUCCESS);
@@ -118,7 +118,7 @@ TEST_F(Parameters, AreDescribed) {
     if (result != SQL_SUCCESS) return Answer(result);
     return std::to_string(type) + ":" + std::to_string(size) + ":" + std::to_string(digits);
   };
-  ASSERT_EQ(SQLPrepare(GetStatement(), ToSql("? ? ? ? describe 4 3:10:2 12:20 93:3;"), SQL_NTS), SQL_SUCCESS);
+  ASSERT_EQ(SQLPrepare(GetStatement(), ToSql("? ? ? ? describe 4 3p10s2 12l20 93p3;"), SQL_NTS), SQL_SUCCESS);
   EXPECT_EQ(describe(1), "4:10:0");
   EXPECT_EQ(describe(2), "3:10:2");
   EXPECT_EQ(describe(3), "12:20:0");
