@@ -1,9 +1,12 @@
 # What pyodbc makes of the sample data: every column has the Python type that its users expect.
 import datetime
 import decimal
+import os
 import unittest
 
 import pyodbc
+
+TEST_DRIVER = os.environ["TEST_DRIVER"]
 
 
 class PythonTest(unittest.TestCase):
@@ -32,6 +35,25 @@ class PythonTest(unittest.TestCase):
                      cursor.rowIdColumns("types"), cursor.rowVerColumns("types"), cursor.procedures(),
                      cursor.procedureColumns()):
             self.assertEqual(rows.fetchall(), [])
+
+    def test_parameters(self):
+        # pyodbc sends fractions of a second only where SQLGetTypeInfo names them, and this data source has none.
+        rows = [(42, 1.5, decimal.Decimal("12.50"), "Grüße, 世界 🌍", b"\x00\xff", datetime.date(2024, 2, 29),
+                 datetime.datetime(2024, 2, 29, 10, 20, 30)),
+                (-2**63, -1e300, decimal.Decimal("-0.001"), "", b"", datetime.date(1, 1, 1),
+                 datetime.datetime(9999, 12, 31, 23, 59, 59)),
+                (None,) * 7]
+        cursor = pyodbc.connect(DRIVER=TEST_DRIVER).cursor()
+        for row in rows:
+            self.assertEqual(tuple(cursor.execute("SELECT ?, ?, ?, ?, ?, ?, ?", row).fetchone()), row)
+        cursor.fast_executemany = True
+        for row in rows[:2]:
+            cursor.executemany("SELECT ?, ?, ?, ?, ?, ?, ?", [row, row])
+            self.assertEqual([tuple(found) for found in cursor.fetchall()], [row, row])
+
+    def test_drill_takes_no_parameters(self):
+        with self.assertRaisesRegex(pyodbc.Error, "0 parameter markers|Drill takes no parameters"):
+            pyodbc.connect("DSN=Drill Sample").execute("SELECT ?", 1)
 
     def test_errors_say_why(self):
         with self.assertRaisesRegex(pyodbc.Error, "no such column: nonsense"):

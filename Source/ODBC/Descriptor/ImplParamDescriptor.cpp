@@ -59,6 +59,17 @@ void ImplParamDescriptor::StoreRecord(SQLUSMALLINT number, const ImplParamDescri
   Store(ToRecordNumber(number), record);
 }
 
+void ImplParamDescriptor::DropUnboundRecords(const AppDescriptor& apd) {
+  const auto bindings = apd.LockBindings();
+  const std::lock_guard lock(GetLock());
+  const auto isUnbound = [&](const auto& record) {
+    return !apd.FindBinding(static_cast<SQLUSMALLINT>(record.first));
+  };
+  if (std::erase_if(m_records, isUnbound) == 0) return;
+  m_count = m_records.empty() ? 0 : m_records.rbegin()->first;
+  ++m_generation;
+}
+
 void ImplParamDescriptor::Populate(DSI::IQueryExecutor& executor) {
   Population population(*this, GetTypes());
   executor.PopulateParameters(population);

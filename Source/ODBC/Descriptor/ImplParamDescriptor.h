@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "DSI/IQueryExecutor.h"
+#include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Descriptor/Descriptor.h"
 #include "ODBC/Descriptor/ImplParamDescriptorRecord.h"
 
@@ -21,6 +22,9 @@ class ImplParamDescriptor final : public Descriptor, public DSI::IParameterRegis
   ImplParamDescriptorRecord MakeRecord(const DSI::ParameterBinding& binding,
                                        const SqlCTypeMetadata& buffer) const;
   void StoreRecord(SQLUSMALLINT number, const ImplParamDescriptorRecord& record);
+
+  // Forgets what was said of parameters that aren't bound, also for another query.
+  void DropUnboundRecords(const AppDescriptor& apd);
 
   // Lets a prepared query describe its parameters: all that it knows, or nothing when it throws. What the
   // application has said of others stays.

@@ -20,11 +20,6 @@ QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
       m_executor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
       m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {}
 
-void QueryManager::DescribeParameters(ImplParamDescriptor& ipd, bool isAutomatic) {
-  if (m_executor->GetNumParams() == 0) return;
-  isAutomatic ? ipd.Populate(*m_executor) : m_executor->SetParameterLookup(ipd);
-}
-
 SQLRETURN QueryManager::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                 std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away

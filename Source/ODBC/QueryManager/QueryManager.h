@@ -25,8 +25,14 @@ class QueryManager {
   }
   SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_executor->GetNumParams()); }
 
-  // Lets the query describe its parameters, or tells it who will.
-  void DescribeParameters(ImplParamDescriptor& ipd, bool isAutomatic);
+  // Lets the query describe its parameters,
+  void PopulateParameters(ImplParamDescriptor& ipd) {
+    if (GetNumParams() > 0) ipd.Populate(*m_executor);
+  }
+  // or tells it where the application will.
+  void LendParameters(ImplParamDescriptor& ipd) {
+    if (GetNumParams() > 0) m_executor->SetParameterLookup(ipd);
+  }
 
   // Runs the query, again if it ran before; the first of its results is then current. The token ends this and
   // the reading of the results, with HY008. Answers as QueryExecutor does.

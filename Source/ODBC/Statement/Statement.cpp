@@ -182,10 +182,20 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   m_query = std::make_unique<QueryManager>(
       *m_statement, GetDriver(), GetDiagManager(),
       translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose, stop);
-  const bool isAutomatic =
-      purpose == DSI::IDataEngine::Purpose::Prepare &&
-      m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
-  m_query->DescribeParameters(*m_ipd, isAutomatic);
+  if (purpose == DSI::IDataEngine::Purpose::Prepare && IsAutoIpdEnabled())
+    PopulateParameters();
+  else
+    m_query->LendParameters(*m_ipd);
+}
+
+bool Statement::IsAutoIpdEnabled() const {
+  return m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
+}
+
+// The application's word on a parameter holds as long as it is bound.
+void Statement::PopulateParameters() {
+  m_ipd->DropUnboundRecords(*m_apd);
+  m_query->PopulateParameters(*m_ipd);
 }
 
 SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
@@ -352,7 +362,9 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
       case SQL_UNBIND:
         return m_ard->DropRecords();
       case SQL_RESET_PARAMS:
-        return m_apd->DropRecords();
+        m_apd->DropRecords();
+        if (m_isPrepared && IsAutoIpdEnabled()) PopulateParameters();
+        return;
     }
     kErrors.unknownFreeOption.Throw();
   });

@@ -126,6 +126,8 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RefuseAside(const Refusal& refusal);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
+  bool IsAutoIpdEnabled() const;
+  void PopulateParameters();
   SQLRETURN Execute(std::stop_token stop);
   template <class Step>
   SQLRETURN RunStep(Step&& step);
