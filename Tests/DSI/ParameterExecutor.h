@@ -31,6 +31,7 @@ namespace Kovra::DSI {
 //   late        outcomes and output values come after the last result
 //   count       gives a row count instead of rows
 //   strict      has no default values
+//   again       without parameters: the rows of the last execution
 class ParameterExecutor : public IQueryExecutor {
  public:
   ParameterExecutor(std::string script, IWarningSource& warnings)
@@ -69,6 +70,10 @@ class ParameterExecutor : public IQueryExecutor {
   void ExecuteSets(const ParameterSets& sets, std::stop_token stop) override {
     using enum IParameterSetStatuses::Status;
     m_results.Clear();
+    if (Says("again")) {
+      sets.statuses.SetAllStatuses(Success);
+      return m_results.AddResult(std::make_unique<Result>(s_last));
+    }
     m_rows = std::make_shared<Rows>();
     m_wanted.clear();
     const auto columns = std::make_shared<DSIResultSetColumns>();
@@ -84,10 +89,11 @@ class ParameterExecutor : public IQueryExecutor {
         m_rows->back().push_back(Receive(set, *parameter));
       if (!Says("late")) Answer(sets, set);
     }
+    s_last = {m_rows, columns};
     if (Says("count"))
       m_results.AddResult(std::make_unique<DSIRowCountResult>(m_rows->size()));
     else if (!m_rows->empty() && columns->GetColumnCount() > 0)
-      m_results.AddResult(std::make_unique<Result>(m_rows, columns));
+      m_results.AddResult(std::make_unique<Result>(s_last));
   }
 
   Outcome GetOutcome() override { return Says("late") ? Outcome::Pending : Outcome::Known; }
@@ -121,10 +127,15 @@ class ParameterExecutor : public IQueryExecutor {
   };
   using Rows = std::vector<std::vector<Value>>;
 
+  struct Table {
+    std::shared_ptr<const Rows> rows;
+    std::shared_ptr<const DSIResultSetColumns> columns;
+  };
+  inline static thread_local Table s_last;
+
   class Result : public DSISimpleResultSet {
    public:
-    Result(std::shared_ptr<const Rows> rows, std::shared_ptr<const DSIResultSetColumns> columns)
-        : m_rows(std::move(rows)), m_columns(std::move(columns)) {}
+    explicit Result(const Table& table) : m_rows(table.rows), m_columns(table.columns) {}
 
     std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
     bool Move() override { return m_row < m_rows->size() && ++m_row; }

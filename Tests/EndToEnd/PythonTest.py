@@ -46,10 +46,10 @@ class PythonTest(unittest.TestCase):
         cursor = pyodbc.connect(DRIVER=TEST_DRIVER).cursor()
         for row in rows:
             self.assertEqual(tuple(cursor.execute("SELECT ?, ?, ?, ?, ?, ?, ?", row).fetchone()), row)
+        # This way wants to know the types first.
         cursor.fast_executemany = True
-        for row in rows[:2]:
-            cursor.executemany("SELECT ?, ?, ?, ?, ?, ?, ?", [row, row])
-            self.assertEqual([tuple(found) for found in cursor.fetchall()], [row, row])
+        cursor.executemany("SELECT ?, ?, ?, ?, ?, ?, ? describe -5 8 3p10s3 -9l50 -3l10 91 93;", rows)
+        self.assertEqual([tuple(row) for row in cursor.execute("again").fetchall()], rows)
 
     def test_drill_takes_no_parameters(self):
         with self.assertRaisesRegex(pyodbc.Error, "0 parameter markers|Drill takes no parameters"):
