@@ -1,0 +1,268 @@
+#include <functional>
+#include <thread>
+
+#include "ConnectionFixture.h"
+#include "DSI/DSIProperties.h"
+#include "ODBC/Driver/HandleMap.h"
+#include "ODBC/Statement/Statement.h"
+
+namespace Kovra::ODBC {
+namespace {
+
+// What a driver manager keeps from the driver; the rest is tested through one, in EndToEnd.
+class ParameterTest : public ConnectionFixture {
+ protected:
+  ParameterTest() {
+    Connect();
+    m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  }
+  ~ParameterTest() override { SQLDisconnect(m_connection); }
+
+  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
+  std::string Answer(SQLRETURN result) const {
+    if (result == SQL_SUCCESS) return "OK";
+    if (result == SQL_NEED_DATA) return "data";
+    return result == SQL_NO_DATA ? "none" : GetRecords(SQL_HANDLE_STMT, m_statement, false);
+  }
+  std::string Bind(SQLSMALLINT cType, SQLSMALLINT sqlType, void* value, SQLLEN* length, SQLULEN size = 10,
+                   SQLSMALLINT digits = 0, SQLSMALLINT direction = SQL_PARAM_INPUT, SQLUSMALLINT number = 1,
+                   SQLLEN capacity = 0) {
+    return Answer(SQLBindParameter(m_statement, number, direction, cType, sqlType, size, digits, value,
+                                   capacity, length));
+  }
+  std::string Execute(const char* sql) { return Answer(SQLExecDirect(m_statement, Text(sql), SQL_NTS)); }
+  SQLHDESC GetDescriptor(SQLINTEGER attribute) const {
+    SQLHDESC descriptor = nullptr;
+    EXPECT_EQ(SQLGetStmtAttr(m_statement, attribute, &descriptor, 0, nullptr), SQL_SUCCESS);
+    return descriptor;
+  }
+
+  SQLHANDLE m_statement = nullptr;
+};
+
+TEST_F(ParameterTest, AnswersEveryCallWhileValuesAreSent) {
+  const SQLHANDLE s = m_statement;
+  SQLSMALLINT small;
+  SQLLEN length, atExecution = SQL_DATA_AT_EXEC;
+  SQLULEN size;
+  SQLPOINTER pointer;
+  SQLCHAR text[100] = "x";
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &atExecution), "OK");
+  const struct {
+    const char* name;
+    std::function<SQLRETURN()> call;
+    const char* answers[3] = {"HY010", "HY010", "HY010"};
+  } functions[] = {
+      {"bind column", [&] { return SQLBindCol(s, 1, SQL_C_SLONG, text, 0, nullptr); }},
+      {"bind", [&] { return SQLBindParameter(s, 1, 1, 1, 1, 1, 1, text, 0, nullptr); }},
+      {"cancel", [&] { return SQLCancel(s); }, {"OK", "OK", "OK"}},
+      {"close", [&] { return SQLCloseCursor(s); }},
+      {"column", [&] { return SQLColAttribute(s, 0, SQL_DESC_COUNT, nullptr, 0, nullptr, &length); }},
+      {"describe", [&] { return SQLDescribeCol(s, 1, text, 100, &small, &small, &size, &small, &small); }},
+      {"describe parameter", [&] { return SQLDescribeParam(s, 1, &small, &size, &small, &small); }},
+      {"execute", [&] { return SQLExecute(s); }},
+      {"execute directly", [&] { return SQLExecDirect(s, Text("1 changed"), SQL_NTS); }},
+      {"extended fetch", [&] { return SQLExtendedFetch(s, SQL_FETCH_NEXT, 0, &size, nullptr); }},
+      {"fetch", [&] { return SQLFetch(s); }},
+      {"scroll", [&] { return SQLFetchScroll(s, SQL_FETCH_NEXT, 0); }},
+      {"free", [&] { return SQLFreeStmt(s, SQL_CLOSE); }},
+      {"unbind", [&] { return SQLFreeStmt(s, SQL_RESET_PARAMS); }},
+      {"data", [&] { return SQLGetData(s, 1, SQL_C_SLONG, text, 0, nullptr); }},
+      {"attribute", [&] { return SQLGetStmtAttr(s, SQL_ATTR_QUERY_TIMEOUT, &size, 0, nullptr); }},
+      {"more", [&] { return SQLMoreResults(s); }},
+      {"parameters", [&] { return SQLNumParams(s, &small); }},
+      {"columns", [&] { return SQLNumResultCols(s, &small); }},
+      {"prepare", [&] { return SQLPrepare(s, Text("?"), SQL_NTS); }},
+      {"row count", [&] { return SQLRowCount(s, &length); }},
+      {"get name", [&] { return SQLGetCursorName(s, text, 100, &small); }, {"OK", "OK", "OK"}},
+      {"name", [&] { return SQLSetCursorName(s, Text("c"), SQL_NTS); }},
+      {"position", [&] { return SQLSetPos(s, 1, SQL_POSITION, SQL_LOCK_NO_CHANGE); }},
+      {"cursor type",
+       [&] { return SQLSetStmtAttr(s, SQL_ATTR_CURSOR_TYPE, nullptr, 0); },
+       {"HY011", "HY011", "HY011"}},
+      {"timeout", [&] { return SQLSetStmtAttr(s, SQL_ATTR_QUERY_TIMEOUT, nullptr, 0); }},
+      {"tables", [&] { return SQLTables(s, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0); }},
+      {"next value", [&] { return SQLParamData(s, &pointer); }, {"data", "HY010", "OK"}},
+      {"put", [&] { return SQLPutData(s, text, 1); }, {"HY010", "OK", "OK"}},
+  };
+  for (const auto& [name, call, answers] : functions) {
+    for (int state = 0; state < 3; ++state) {
+      SCOPED_TRACE(name + std::string(" in S") + std::to_string(state + 8));
+      ASSERT_EQ(Answer(SQLPrepare(s, Text("?"), SQL_NTS)), "OK");
+      ASSERT_EQ(Answer(SQLExecute(s)), "data");
+      if (state > 0) {
+        ASSERT_EQ(Answer(SQLParamData(s, &pointer)), "data");
+        EXPECT_EQ(pointer, text);
+      }
+      if (state > 1) {
+        ASSERT_EQ(Answer(SQLPutData(s, text, 1)), "OK");
+      }
+      EXPECT_EQ(Answer(call()), answers[state]);
+      // The connection waits, too, and ends nothing.
+      const bool isWaiting = answers[state] != std::string("OK") || name == std::string("get name") ||
+                             name == std::string("put");
+      EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), isWaiting ? SQL_ERROR : SQL_SUCCESS);
+      EXPECT_EQ(SQLEndTran(SQL_HANDLE_ENV, m_environment, SQL_COMMIT), isWaiting ? SQL_ERROR : SQL_SUCCESS);
+      SQLCancel(s);
+      SQLFreeStmt(s, SQL_CLOSE);
+    }
+  }
+}
+
+TEST_F(ParameterTest, RefusesWhatCannotBe) {
+  char text[10] = "12";
+  SQLLEN whole = SQL_NTS, wrong = -7, null = SQL_NULL_DATA, none = SQL_DEFAULT_PARAM, three = 3;
+  EXPECT_EQ(Execute("?"), "07002");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &whole, 10, 0, SQL_PARAM_INPUT, 2), "OK");
+  EXPECT_EQ(Execute("? ?"), "07002");
+  const struct {
+    SQLSMALLINT cType, sqlType;
+    SQLULEN size;
+    SQLSMALLINT digits;
+    SQLSMALLINT direction;
+    const char* answer;
+  } bindings[] = {{4711, SQL_VARCHAR, 1, 0, SQL_PARAM_INPUT, "HY003"},
+                  {SQL_C_CHAR, 4711, 1, 0, SQL_PARAM_INPUT, "HY004"},
+                  {SQL_C_GUID, SQL_INTEGER, 1, 0, SQL_PARAM_INPUT, "07006"},
+                  {SQL_C_CHAR, SQL_VARCHAR, 1, 0, 77, "HY105"},
+                  {SQL_C_CHAR, SQL_VARCHAR, 1, 0, SQL_PARAM_OUTPUT_STREAM, "HY105"},
+                  {SQL_C_CHAR, SQL_DECIMAL, 65'541, 0, SQL_PARAM_INPUT, "HY104"},
+                  {SQL_C_CHAR, SQL_DECIMAL, 5, -1, SQL_PARAM_INPUT, "HY104"},
+                  {SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 5, 10, SQL_PARAM_INPUT, "HY104"}};
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, &whole), "OK");
+  for (const auto& [cType, sqlType, size, digits, direction, answer] : bindings)
+    EXPECT_EQ(Bind(cType, sqlType, text, &whole, size, digits, direction), answer);
+  EXPECT_EQ(Execute("?"), "OK") << "the old binding holds";
+  SQLFreeStmt(m_statement, SQL_CLOSE);
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, nullptr, &null, 1, 0, SQL_PARAM_OUTPUT, 1, 10), "HY009");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, nullptr, 1, 0, SQL_PARAM_INPUT, 0), "07009");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, nullptr, 1, 0, SQL_PARAM_INPUT, 1, SQL_NTS), "OK");
+
+  const struct {
+    SQLSMALLINT cType, sqlType;
+    const char* value;
+    SQLLEN* length;
+    const char* answer;
+    const char* sql = "?";
+  } values[] = {{SQL_C_CHAR, SQL_VARCHAR, "", &wrong, "HY090"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &whole, "HY090"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &three, "HY090"},
+                {SQL_C_SLONG, SQL_INTEGER, nullptr, nullptr, "07002"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &null, "OK"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &none, "OK"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &none, "07S01", "? strict"},
+                {SQL_C_CHAR, SQL_VARCHAR, "abc", &whole, "22001"},
+                {SQL_C_CHAR, SQL_INTEGER, "99999999999", &whole, "22003"},
+                {SQL_C_CHAR, SQL_INTEGER, "x", &whole, "22018"},
+                {SQL_C_CHAR, SQL_TYPE_DATE, "2024-01-01 10:00:00", &whole, "22008"},
+                {SQL_C_CHAR, SQL_INTERVAL_DAY, "1000", &whole, "22015"}};
+  for (const auto& [cType, sqlType, value, length, answer, sql] : values) {
+    EXPECT_EQ(Bind(cType, sqlType, const_cast<char*>(value), length, 2), "OK");
+    EXPECT_EQ(Execute(sql), answer) << (value ? value : "null") << " to " << sqlType;
+    SQLFreeStmt(m_statement, SQL_CLOSE);
+  }
+}
+
+TEST_F(ParameterTest, RefusesPiecesThatDontFit) {
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  char text[] = "12345678901";
+  std::int32_t number = 7;
+  const struct {
+    SQLSMALLINT cType, sqlType;
+    std::vector<std::pair<void*, SQLLEN>> pieces;
+    const char* answer;
+  } cases[] = {{SQL_C_SLONG, SQL_INTEGER, {{&number, 4}, {&number, 4}}, "HY019"},
+               {SQL_C_SLONG, SQL_VARCHAR, {{&number, 4}, {&number, 4}}, "HY019"},
+               {SQL_C_CHAR, SQL_VARCHAR, {{nullptr, SQL_NULL_DATA}, {text, 1}}, "HY020"},
+               {SQL_C_CHAR, SQL_VARCHAR, {{text, 1}, {text, SQL_DEFAULT_PARAM}}, "HY020"},
+               {SQL_C_CHAR, SQL_VARCHAR, {{text, 1}, {nullptr, 0}}, "HY020"},
+               {SQL_C_CHAR, SQL_VARCHAR, {{text, -2}}, "HY090"},
+               {SQL_C_CHAR, SQL_VARCHAR, {{nullptr, 5}}, "HY009"},
+               {SQL_C_BINARY, SQL_VARBINARY, {{text, 9}, {text, 2}}, "22001"},
+               {SQL_C_CHAR, SQL_INTEGER, {{text, 11}}, "22003"}};
+  for (const auto& [cType, sqlType, pieces, answer] : cases) {
+    SCOPED_TRACE(answer);
+    EXPECT_EQ(Bind(cType, sqlType, nullptr, &length), "OK");
+    EXPECT_EQ(Execute("?"), "data");
+    EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "data");
+    std::string last;
+    for (const auto& [data, size] : pieces) last = Answer(SQLPutData(m_statement, data, size));
+    EXPECT_EQ(last, answer);
+    EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY010") << "that was the end";
+  }
+  // The application binds anew behind the statement's back.
+  const SQLHDESC apd = GetDescriptor(SQL_ATTR_APP_PARAM_DESC);
+  EXPECT_EQ(Execute("?"), "data");
+  EXPECT_EQ(SQLSetDescField(apd, 1, SQL_DESC_DATA_PTR, text, 0), SQL_SUCCESS);
+  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY010");
+  EXPECT_EQ(Execute("?"), "data");
+  SQLCancel(m_statement);
+}
+
+TEST_F(ParameterTest, DescriptorsOfParametersCanBeCopied) {
+  char text[] = "1.25";
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_DECIMAL, text, nullptr, 5, 2), "OK");
+  const SQLHDESC ipd = GetDescriptor(SQL_ATTR_IMP_PARAM_DESC), apd = GetDescriptor(SQL_ATTR_APP_PARAM_DESC);
+  EXPECT_EQ(SQLSetDescField(ipd, 1, SQL_DESC_NAME, Text("price"), SQL_NTS), SQL_SUCCESS);
+  SQLHANDLE const other = std::exchange(m_statement, Allocate(SQL_HANDLE_STMT, m_connection));
+  const SQLHDESC copy = GetDescriptor(SQL_ATTR_IMP_PARAM_DESC);
+  EXPECT_EQ(SQLCopyDesc(ipd, copy), SQL_SUCCESS);
+  EXPECT_EQ(SQLCopyDesc(apd, GetDescriptor(SQL_ATTR_APP_PARAM_DESC)), SQL_SUCCESS);
+  SQLCHAR name[10] = "";
+  SQLSMALLINT type = 0, precision = 0, scale = 0;
+  EXPECT_EQ(SQLGetDescRec(copy, 1, name, sizeof name, nullptr, &type, nullptr, nullptr, &precision, &scale,
+                          nullptr),
+            SQL_SUCCESS);
+  EXPECT_STREQ(reinterpret_cast<char*>(name), "price");
+  EXPECT_EQ((std::array{type, precision, scale}), (std::array<SQLSMALLINT, 3>{SQL_DECIMAL, 5, 2}));
+  EXPECT_EQ(Execute("?"), "OK");
+  // Both are types of buffers, too.
+  EXPECT_EQ(SQLSetDescField(ipd, 1, SQL_DESC_CONCISE_TYPE, SQLPOINTER(SQL_INTEGER), 0), SQL_SUCCESS);
+  EXPECT_EQ(SQLCopyDesc(ipd, apd), SQL_SUCCESS);
+  EXPECT_EQ(SQLSetDescField(ipd, 1, SQL_DESC_CONCISE_TYPE, SQLPOINTER(SQL_VARCHAR), 0), SQL_SUCCESS);
+  EXPECT_EQ(SQLCopyDesc(ipd, apd), SQL_ERROR);
+  SQLFreeHandle(SQL_HANDLE_STMT, other);
+}
+
+// ODBC 2 knows no execution that succeeds in part.
+TEST_F(ParameterTest, FailsForOldApplicationsWithOneSet) {
+  SQLINTEGER numbers[3] = {1, 2, 3};
+  HandleMap::Lookup<Statement>(m_statement)->GetDiagManager().SetODBCVersion(SQL_OV_ODBC2);
+  SQLSetStmtAttr(m_statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(3), 0);
+  EXPECT_EQ(Bind(SQL_C_SLONG, SQL_INTEGER, numbers, nullptr), "OK");
+  EXPECT_EQ(Execute("? fail=2;"), "23000");
+  EXPECT_EQ(Execute("?"), "OK");
+}
+
+// While one thread executes and sends, others cancel and bind on the descriptor that it uses.
+TEST_F(ParameterTest, ThreadsMayCancelAndBind) {
+  SQLHDESC const descriptor = Allocate(SQL_HANDLE_DESC, m_connection);
+  SQLSetStmtAttr(m_statement, SQL_ATTR_APP_PARAM_DESC, descriptor, 0);
+  static char text[] = "text";
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &length), "OK");
+  std::atomic<bool> isOver = false;
+  const auto repeat = [&](auto body) {
+    return std::thread([&isOver, body] {
+      while (!isOver) body();
+    });
+  };
+  std::thread threads[] = {
+      repeat([&] { SQLCancel(m_statement); }),
+      repeat([&] { SQLSetDescField(descriptor, 1, SQL_DESC_DATA_PTR, text, 0); }),
+  };
+  for (int i = 0; i < 2'000; ++i) {
+    SQLRETURN result = SQLExecDirect(m_statement, Text(i % 2 ? "?" : "? streaming"), SQL_NTS);
+    while (result == SQL_NEED_DATA && (result = SQLParamData(m_statement, nullptr)) == SQL_NEED_DATA)
+      if (SQLPutData(m_statement, text, 4) == SQL_SUCCESS) result = SQL_NEED_DATA;
+    SQLFreeStmt(m_statement, SQL_CLOSE);
+  }
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
+  SQLCancel(m_statement);
+  EXPECT_EQ(Execute("?"), "data");
+  SQLCancel(m_statement);
+}
+
+}  // namespace
+}  // namespace Kovra::ODBC
