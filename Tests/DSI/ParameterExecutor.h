@@ -20,8 +20,8 @@
 namespace Kovra::DSI {
 
 // Takes parameters and gives back what it has received: a row for each set, whose columns have the types of
-// the parameters. An output parameter gets the value of the parameter before it, which must have the same type;
-// one for both directions gets its own. Each "?" of the SQL is a parameter. Other words:
+// the parameters. An output parameter gets the value of the parameter before it, or NULL if that has another
+// type; one for both directions gets its own. Each "?" of the SQL is a parameter. Other words:
 //   describe 4 3p10s2 12l20;   it knows the types of its parameters, each with a precision, a scale, a length;
 //               e1 is an encoding, u1 makes a number unsigned
 //   streaming   executes first, and then asks for the values that come in pieces, the last parameter's first
@@ -115,6 +115,7 @@ class ParameterExecutor : public IQueryExecutor {
     Value& value = Says("streaming") ? m_rows->at(set - 1).at(piece.GetParameterNumber() - 1)
                                      : m_pushed[{set, piece.GetParameterNumber()}];
     const Value more = Copy(piece);
+    value.type = more.type;
     value.isNull = more.isNull;
     value.bytes += more.bytes;
   }
@@ -122,6 +123,7 @@ class ParameterExecutor : public IQueryExecutor {
 
  private:
   struct Value {
+    Support::TDWType type = Support::TDW_SQL_NOTYPE;
     bool isNull = true;
     std::string bytes;
   };
@@ -157,8 +159,8 @@ class ParameterExecutor : public IQueryExecutor {
   }
 
   static void Write(const Value& value, Support::SqlData& target) {
-    target.SetNull(value.isNull);
-    if (value.isNull) return;
+    target.SetNull(value.isNull || value.type != target.GetMetadata().GetTDWType());
+    if (target.IsNull()) return;
     target.SetLength(value.bytes.size());
     std::memcpy(target.GetBuffer(), value.bytes.data(), value.bytes.size());
   }
@@ -169,11 +171,12 @@ class ParameterExecutor : public IQueryExecutor {
   }
 
   Value Copy(const IParameterSource& parameter) const {
+    const Support::TDWType type = parameter.GetDescription().type->GetTDWType();
     if (parameter.IsDefaultValue() && !Says("strict"))
-      return {false, parameter.GetDescription().type->IsCharacterType() ? "default" : ""};
+      return {type, false, parameter.GetDescription().type->IsCharacterType() ? "default" : ""};
     const Support::SqlData& value = parameter.GetInputData();
-    if (value.IsNull()) return {};
-    return {false, std::string(static_cast<const char*>(value.GetBuffer()), value.GetLength())};
+    if (value.IsNull()) return {type, true, {}};
+    return {type, false, std::string(static_cast<const char*>(value.GetBuffer()), value.GetLength())};
   }
   Value Receive(std::uint64_t set, const IParameterSource& parameter) {
     if (!parameter.IsPushedValue()) return Copy(parameter);

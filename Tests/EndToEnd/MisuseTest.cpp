@@ -36,7 +36,7 @@ const Function kFunctions[] = {
     BOTH(SQLGetInfo, kDbc), ONE(SQLGetFunctions, kDbc), BOTH(SQLNativeSql, kDbc, 1, kQueries),
 
     BOTH(SQLPrepare, kStmt, 2, kQueries), ONE(SQLExecute, kStmt, 3), BOTH(SQLExecDirect, kStmt, 5, kQueries),
-    // Once parameters are read, they need true lengths.
+    // Nobody reads these parameters, so they need no true lengths.
     ONE(SQLBindParameter, kStmt, 1, kNames, &kTypes, Use::Later), ONE(SQLNumParams, kStmt),
     ONE(SQLDescribeParam, kStmt), ONE(SQLParamData, kStmt), ONE(SQLPutData, kStmt), ONE(SQLCancel, kStmt),
 

@@ -43,7 +43,12 @@ void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& i
     Describe(ipd, count);
   if (count == 0) return;  // so whoever executes needs no bindings
   Hold();
-  FindPushedValues();
+  try {
+    FindPushedValues();
+  } catch (...) {
+    Release();
+    throw;
+  }
   Release();
 }
 
@@ -78,7 +83,7 @@ void ParameterSets::Describe(const ImplParamDescriptor& ipd, std::uint16_t count
 
 void ParameterSets::Hold() {
   if (m_lock) return;
-  m_lock = m_apd->LockBindings();
+  auto lock = m_apd->LockBindings();
   if (m_apd->GetGeneration() != m_generation) {
     if (!m_pushed.empty()) kErrors.bindingsChanged.Throw();
     Bind();
@@ -86,6 +91,7 @@ void ParameterSets::Hold() {
   const SQLLEN* const offset = m_apd->GetBindOffsetPtr();
   m_offset = offset ? *offset : 0;
   m_bindType = m_apd->GetBindType();
+  m_lock = std::move(lock);
 }
 
 void ParameterSets::Bind() {

@@ -43,21 +43,20 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
   return bound;
 }
 
-// The data source counts the sets that it gets, the application counts all.
+// Runs what works on the parameter sets. The data source counts those that it gets, the application counts all;
+// and afterwards the application may bind anew.
 template <class Body>
 auto QueryExecutor::RunMapped(Body&& body) {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
-  const struct Mapping {
-    Mapping(DiagManager& diagnostics, const ParameterSetStatuses& statuses)
-        : diagnostics(diagnostics), statuses(statuses) {
-      if (statuses.IsPartial()) diagnostics.RegisterParameterSetMapper(statuses);
+  if (statuses.IsPartial()) m_diagnostics.RegisterParameterSetMapper(statuses);
+  const struct End {
+    ~End() {
+      owner.m_sets.Release();
+      if (statuses.IsPartial()) owner.m_diagnostics.UnregisterParameterSetMapper(statuses);
     }
-    ~Mapping() {
-      if (statuses.IsPartial()) diagnostics.UnregisterParameterSetMapper(statuses);
-    }
-    DiagManager& diagnostics;
+    QueryExecutor& owner;
     const ParameterSetStatuses& statuses;
-  } mapping(m_diagnostics, statuses);
+  } end{*this, statuses};
   try {
     return body();
   } catch (ErrorException& error) {
@@ -94,13 +93,8 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
 }
 
 void QueryExecutor::RunSets(std::stop_token stop) {
-  try {
-    m_executor.ExecuteSets(m_sets.GetSets(), std::move(stop));
-    m_sets.Finish();
-  } catch (...) {
-    m_sets.Release();
-    throw;
-  }
+  m_executor.ExecuteSets(m_sets.GetSets(), std::move(stop));
+  m_sets.Finish();
 }
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,

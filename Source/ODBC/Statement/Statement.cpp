@@ -319,18 +319,18 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
 
 SQLRETURN Statement::SQLMoreResults() {
   return RunExecution(kMoreResults, [&](const std::stop_token&) -> SQLRETURN {
-    if (!m_query->MoveToNextResult(*m_apd, *m_ipd)) {
-      GetDiagManager().ResetHeader();
-      CloseResults();
-      return SQL_NO_DATA;
-    }
     try {
-      EnterResult();
-      return SQL_SUCCESS;
+      if (m_query->MoveToNextResult(*m_apd, *m_ipd)) {
+        EnterResult();
+        return SQL_SUCCESS;
+      }
     } catch (...) {
       ReturnToQuery();
       throw;
     }
+    GetDiagManager().ResetHeader();
+    CloseResults();
+    return SQL_NO_DATA;
   });
 }
 
