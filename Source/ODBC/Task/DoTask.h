@@ -10,7 +10,7 @@
 namespace Kovra::ODBC {
 
 template <class Task, class... Arguments>
-bool CanWait(typename Task::Host& host, const Arguments&... arguments) {
+bool IsAsynchronousNow(typename Task::Host& host, const Arguments&... arguments) {
   if constexpr (requires { Task::IsAsynchronous(host, Receive(arguments, host)...); })
     return Task::IsAsynchronous(host, Receive(arguments, host)...);
   return true;
@@ -56,7 +56,7 @@ SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arg
     if (host.HasPendingTask()) [[unlikely]]
       return CollectTask<Task>(host, arguments...);
     if constexpr (Task::kMode == Mode::Asynchronous) {
-      if (host.IsAsyncEnabled() && CanWait<Task>(host, arguments...)) [[unlikely]]
+      if (host.IsAsyncEnabled() && IsAsynchronousNow<Task>(host, arguments...)) [[unlikely]]
         return StartTask<Task>(function, host, arguments...);
     }
     return Task::Run(host, Receive(arguments, host)...);

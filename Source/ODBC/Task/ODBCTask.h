@@ -81,8 +81,7 @@ class ODBCTask final : public PendingTask {
         m_arguments(KeepArgument<kDescribes>(arguments, host)...) {}
 
   void Run() override {
-    const std::shared_ptr<Host> host =
-        std::move(m_host);  // which may take the task with it, but not before the end
+    const std::shared_ptr<Host> host = std::move(m_host);  // if it is freed, the task dies with it at the end
     const SQLRETURN result = ReportExceptions(m_function, *host, [&] {
       const CallEvents events(m_function, *host);
       return std::apply([&](auto&... kept) { return Task::Run(*host, kept.Get()...); }, m_arguments);

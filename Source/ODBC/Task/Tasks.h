@@ -68,18 +68,21 @@ using SQLExecDirectTask = ExecutionTask<&Statement::SQLExecDirectW>;
 using SQLExecuteTask = ExecutionTask<&Statement::SQLExecute>;
 using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 
-// These could be asynchronous, too, but unixODBC (2.3.11 and 2.3.12) loses track of a statement for which
-// they answer SQL_STILL_EXECUTING. When they have their result:
-using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;   // every further call is HY010, freeing, too
-using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;     // the same
-using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;  // the same
-using SQLFetchTask = FetchTask<&Statement::SQLFetch>;             // the same after SQL_NO_DATA or an error
-using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // the same after an error
-using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;          // 24000 after an SQLExecDirect that fails
-using SQLSetPosTask = Task<&Statement::SQLSetPos>;                 // the same
-using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;  // HY010 already when the result is asked for
-using SQLParamDataTask = Task<&Statement::SQLParamData>;      // the next execution is 24000
-using SQLPutDataTask = Task<&Statement::SQLPutData>;          // the same
+// The others could be asynchronous, too, but unixODBC (2.3.11 and 2.3.12) loses track of a statement for
+// which they answer SQL_STILL_EXECUTING. After these, every further call is HY010, freeing the statement,
+// too;
+using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;
+using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;
+using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;
+using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // that ends with SQL_NO_DATA or an error
+using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // that ends with an error
+// after these, the next execution is 24000, or the one after the next that fails;
+using SQLParamDataTask = Task<&Statement::SQLParamData>;
+using SQLPutDataTask = Task<&Statement::SQLPutData>;
+using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;
+using SQLSetPosTask = Task<&Statement::SQLSetPos>;
+// and the result of this can't be collected.
+using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;
 
 using SQLNumParamsTask = Task<&Statement::SQLNumParams>;
 using SQLNumResultColsTask = Task<&Statement::SQLNumResultCols>;
