@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
-#include <functional>
+#include <algorithm>
+#include <array>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -259,6 +261,97 @@ TEST_F(Parameters, MayComeBack) {
     EXPECT_EQ(status[0], SQL_PARAM_SUCCESS_WITH_INFO);
     SQLFreeStmt(GetStatement(), SQL_CLOSE);
   }
+}
+
+// What the values of each C type can become; SQL_C_DEFAULT is one that always fits.
+TEST(ParameterTypes, BindAsTheyConvert) {
+  using Types = std::vector<SQLSMALLINT>;
+  const Types text = {SQL_CHAR, SQL_VARCHAR, SQL_LONGVARCHAR, SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR},
+              bytes = {SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY},
+              exact = {SQL_NUMERIC, SQL_DECIMAL, SQL_TINYINT, SQL_SMALLINT, SQL_INTEGER, SQL_BIGINT},
+              others = {SQL_BIT, SQL_REAL, SQL_FLOAT, SQL_DOUBLE}, dates = {SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP},
+              times = {SQL_TYPE_TIME, SQL_TYPE_TIMESTAMP},
+              months = {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH, SQL_INTERVAL_YEAR_TO_MONTH},
+              days = {SQL_INTERVAL_DAY, SQL_INTERVAL_HOUR, SQL_INTERVAL_MINUTE, SQL_INTERVAL_SECOND,
+                      SQL_INTERVAL_DAY_TO_HOUR, SQL_INTERVAL_DAY_TO_MINUTE, SQL_INTERVAL_DAY_TO_SECOND,
+                      SQL_INTERVAL_HOUR_TO_MINUTE, SQL_INTERVAL_HOUR_TO_SECOND, SQL_INTERVAL_MINUTE_TO_SECOND},
+              fields = {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH, SQL_INTERVAL_DAY, SQL_INTERVAL_HOUR,
+                        SQL_INTERVAL_MINUTE, SQL_INTERVAL_SECOND},
+              guid = {SQL_GUID};
+  const auto join = [](std::initializer_list<Types> sets) {
+    std::set<SQLSMALLINT> all;
+    for (const Types& types : sets) all.insert(types.begin(), types.end());
+    return all;
+  };
+  const auto all = join({text, bytes, exact, others, dates, times, months, days, guid});
+  const auto number = join({text, exact, others, fields});
+  const struct {
+    Types cTypes;
+    std::set<SQLSMALLINT> sqlTypes;
+  } rows[] = {
+      {{SQL_C_CHAR, SQL_C_WCHAR, SQL_C_BINARY, SQL_C_DEFAULT}, all},
+      {{SQL_C_BIT, SQL_C_NUMERIC, SQL_C_TINYINT, SQL_C_STINYINT, SQL_C_UTINYINT, SQL_C_SHORT, SQL_C_SSHORT,
+        SQL_C_USHORT, SQL_C_LONG, SQL_C_SLONG, SQL_C_ULONG, SQL_C_SBIGINT, SQL_C_UBIGINT, SQL_C_FLOAT,
+        SQL_C_DOUBLE},
+       number},
+      {{SQL_C_TYPE_DATE}, join({text, dates})},
+      {{SQL_C_TYPE_TIME}, join({text, times})},
+      {{SQL_C_TYPE_TIMESTAMP}, join({text, dates, times})},
+      {{SQL_C_INTERVAL_YEAR, SQL_C_INTERVAL_MONTH}, join({text, exact, months})},
+      {{SQL_C_INTERVAL_YEAR_TO_MONTH}, join({text, months})},
+      {{SQL_C_INTERVAL_DAY, SQL_C_INTERVAL_HOUR, SQL_C_INTERVAL_MINUTE, SQL_C_INTERVAL_SECOND},
+       join({text, exact, days})},
+      {{SQL_C_INTERVAL_DAY_TO_HOUR, SQL_C_INTERVAL_DAY_TO_MINUTE, SQL_C_INTERVAL_DAY_TO_SECOND,
+        SQL_C_INTERVAL_HOUR_TO_MINUTE, SQL_C_INTERVAL_HOUR_TO_SECOND, SQL_C_INTERVAL_MINUTE_TO_SECOND},
+       join({text, days})},
+      {{SQL_C_GUID}, join({text, guid})}};
+  for (const char* driver : {"DRIVER=TestDriver", "DSN=Drill Sample"}) {
+    Application application(driver);
+    char buffer[100] = "";
+    int pairs = 0;
+    for (const auto& [cTypes, sqlTypes] : rows) {
+      for (const SQLSMALLINT cType : cTypes) {
+        for (const SQLSMALLINT sqlType : all) {
+          const SQLRETURN result = SQLBindParameter(application.statement, 1, SQL_PARAM_INPUT, cType, sqlType, 5,
+                                                    0, buffer, sizeof buffer, nullptr);
+          const std::string answer = result == SQL_SUCCESS ? "" : application.GetError().substr(0, 5);
+          EXPECT_EQ(answer, sqlTypes.contains(sqlType) ? "" : "07006") << cType << " to " << sqlType;
+          ++pairs;
+        }
+      }
+    }
+    EXPECT_EQ(pairs, 36 * 36);
+  }
+}
+
+TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
+  Application application;
+  SQLHSTMT const statement = application.statement;
+  SQLSMALLINT count = 7;
+  for (const char* marker : {"?", "?1", ":a", "@a", "$a"}) {
+    const std::string sql = std::string("SELECT ") + marker + " AS value";
+    SQLRETURN result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
+    if (result == SQL_SUCCESS) {
+      EXPECT_EQ(SQLNumParams(statement, &count), SQL_SUCCESS);
+      EXPECT_EQ(count, 0);
+      result = SQLExecute(statement);
+    }
+    EXPECT_EQ(result, SQL_ERROR) << marker;
+    EXPECT_NE(application.GetError().find("Drill takes no parameters"), std::string::npos)
+        << application.GetError();
+  }
+  std::vector<SQLLEN> lengths(1000, SQL_DATA_AT_EXEC);
+  std::vector<SQLUSMALLINT> status(1000, 77);
+  SQLULEN processed = 0;
+  SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(lengths.size()), 0);
+  SQLSetStmtAttr(statement, SQL_ATTR_PARAM_STATUS_PTR, status.data(), 0);
+  SQLSetStmtAttr(statement, SQL_ATTR_PARAMS_PROCESSED_PTR, &processed, 0);
+  EXPECT_EQ(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 5, 0, nullptr, 5,
+                             lengths.data()),
+            SQL_SUCCESS);
+  EXPECT_EQ(application.Ask("SELECT '?, :a' AS value -- ?"), "?, :a");
+  EXPECT_EQ(processed, 1000u);
+  EXPECT_EQ(std::ranges::count(status, SQL_PARAM_SUCCESS), 1000);
 }
 
 // Data at execution
