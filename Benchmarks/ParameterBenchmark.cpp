@@ -1,6 +1,6 @@
-// Inserts a million rows into a table of SQLite's, in memory and in one transaction: through the driver manager
-// and the ODBC layer, with arrays of 1,000 sets or one set a call. Beside it SQLite's own ODBC driver and a plain
-// loop over SQLite's functions do the same.
+// Inserts a million rows into a table of SQLite's, in memory and in one transaction: through the driver
+// manager and the ODBC layer, with arrays of 1,000 sets or one set a call. Beside it SQLite's own ODBC driver
+// and a plain loop over SQLite's functions do the same.
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>

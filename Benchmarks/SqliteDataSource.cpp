@@ -1,5 +1,5 @@
-// A data source that takes parameters, as thin as it can be: SQLite, in memory. ParameterBenchmark measures what
-// the ODBC layer adds to it.
+// A data source that takes parameters, as thin as it can be: SQLite, in memory. ParameterBenchmark measures
+// what the ODBC layer adds to it.
 
 #include <sqlite3.h>
 
@@ -33,7 +33,8 @@ class SqliteExecutor : public IQueryExecutor {
     if (parameters.empty()) return IQueryExecutor::ExecuteSets(sets, std::move(stop));
     std::uint64_t count = 0;
     while (sets.inputs.MoveToNextSet()) {
-      for (int i = 0; i < static_cast<int>(parameters.size()); ++i) Bind(i + 1, parameters[i]->GetInputData());
+      for (int i = 0; i < static_cast<int>(parameters.size()); ++i)
+        Bind(i + 1, parameters[i]->GetInputData());
       Step();
       sets.statuses.SetStatus(++count, IParameterSetStatuses::Status::Success);
     }

@@ -16,11 +16,11 @@ class IParameterSource {
  public:
   virtual ~IParameterSource() = default;
 
-  virtual std::uint16_t GetParameterNumber() const = 0;  // from 1
+  virtual std::uint16_t GetParameterNumber() const = 0;    // from 1
   virtual const DSIParameter& GetDescription() const = 0;  // with another type object when it has changed
 
-  // Of input parameters. A value is either here, or it comes in pieces (IQueryExecutor::PushParamData), or the
-  // parameter's default is wanted.
+  // Of input parameters. A value is either here, or it comes in pieces (IQueryExecutor::PushParamData), or
+  // the parameter's default is wanted.
   virtual bool IsPushedValue() const = 0;
   virtual bool IsDefaultValue() const = 0;
   virtual const Support::SqlData& GetInputData() const = 0;

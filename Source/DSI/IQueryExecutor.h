@@ -49,8 +49,8 @@ class IQueryExecutor {
   virtual void ContinueSets(const ParameterSets&) {}
 
   // Values that the application sends in pieces when the execution has begun. Either all come before
-  // ExecuteSets, or that comes first, and then the executor asks for one after the other; a parameter's values
-  // must be asked for in the order of their sets.
+  // ExecuteSets, or that comes first, and then the executor asks for one after the other; a parameter's
+  // values must be asked for in the order of their sets.
   enum class DataInputMode { BeforeExecution = 0, DuringExecution = 1 };
   virtual DataInputMode GetDataInputMode() { return DataInputMode::BeforeExecution; }
   struct PushedValue {

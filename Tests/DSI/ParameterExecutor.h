@@ -22,7 +22,8 @@ namespace Kovra::DSI {
 // Takes parameters and gives back what it has received: a row for each set, whose columns have the types of
 // the parameters. An output parameter gets the value of the parameter before it, or NULL if that has another
 // type; one for both directions gets its own. Each "?" of the SQL is a parameter. Other words:
-//   describe 4 3p10s2 12l20;   it knows the types of its parameters, each with a precision, a scale, a length;
+//   describe 4 3p10s2 12l20;   it knows the types of its parameters, each with a precision, a scale, a
+//   length;
 //               e1 is an encoding, u1 makes a number unsigned
 //   streaming   executes first, and then asks for the values that come in pieces, the last parameter's first
 //   fail=2;     has an error in the second set; may be said of several

@@ -8,8 +8,8 @@
 
 #include "MisusePlayer.h"
 
-// Plays with the parameters of the test driver, which reads and writes them. Lengths are true, as no C function
-// can be protected from others; all else is as random as in MisuseTest.
+// Plays with the parameters of the test driver, which reads and writes them. Lengths are true, as no C
+// function can be protected from others; all else is as random as in MisuseTest.
 namespace Kovra::Misuse {
 namespace {
 
@@ -25,9 +25,10 @@ constexpr std::string_view kScripts[] = {"?",
                                          "? ? ? describe 93p3 3p5s2 -3l3; streaming late count",
                                          "? strict",
                                          "nothing"};
-constexpr SQLSMALLINT kSqlTypes[] = {SQL_VARCHAR,   SQL_WVARCHAR,       SQL_VARBINARY,    SQL_INTEGER,
-                                     SQL_BIGINT,    SQL_DOUBLE,         SQL_NUMERIC,      SQL_TYPE_DATE,
-                                     SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY_TO_SECOND, SQL_GUID, SQL_BIT, 4711};
+constexpr SQLSMALLINT kSqlTypes[] = {
+    SQL_VARCHAR, SQL_WVARCHAR, SQL_VARBINARY, SQL_INTEGER,        SQL_BIGINT,
+    SQL_DOUBLE,  SQL_NUMERIC,  SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY_TO_SECOND,
+    SQL_GUID,    SQL_BIT,      4711};
 
 class ParameterPlayer {
   int Number(int least, int most) { return std::uniform_int_distribution(least, most)(m_random); }
@@ -41,8 +42,9 @@ class ParameterPlayer {
                                                   SQLPOINTER(OneOf(std::array{2L, 3L, 380L})), 0);
     Get<decltype(SQLAllocHandle)>("SQLAllocHandle")(SQL_HANDLE_DBC, m_environment, &m_connection);
     char text[] = "DRIVER=x";
-    Get<decltype(SQLDriverConnect)>("SQLDriverConnect")(m_connection, nullptr, reinterpret_cast<SQLCHAR*>(text),
-                                                        SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
+    Get<decltype(SQLDriverConnect)>("SQLDriverConnect")(m_connection, nullptr,
+                                                        reinterpret_cast<SQLCHAR*>(text), SQL_NTS, nullptr, 0,
+                                                        nullptr, SQL_DRIVER_NOPROMPT);
     Get<decltype(SQLAllocHandle)>("SQLAllocHandle")(SQL_HANDLE_STMT, m_connection, &m_statement);
     Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAM_STATUS_PTR, m_status, 0);
     Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAMS_PROCESSED_PTR, &m_processed, 0);
@@ -81,7 +83,8 @@ class ParameterPlayer {
       case 11:
         return OneIn(3) ? Call<decltype(SQLCancel)>("SQLCancel") : Call<decltype(SQLFetch)>("SQLFetch");
       case 12:
-        return Call<decltype(SQLGetData)>("SQLGetData", number, SQL_C_CHAR, buffer.data(), buffer.size(), &length);
+        return Call<decltype(SQLGetData)>("SQLGetData", number, SQL_C_CHAR, buffer.data(), buffer.size(),
+                                          &length);
       case 13:
         return Call<decltype(SQLMoreResults)>("SQLMoreResults");
       case 14:
@@ -89,7 +92,8 @@ class ParameterPlayer {
       case 15:
         return Call<decltype(SQLFreeStmt)>("SQLFreeStmt", OneIn(9) ? SQL_RESET_PARAMS : SQL_CLOSE);
       case 16:
-        for (SQLUSMALLINT& operation : m_operations) operation = OneIn(4) ? SQL_PARAM_IGNORE : SQL_PARAM_PROCEED;
+        for (SQLUSMALLINT& operation : m_operations)
+          operation = OneIn(4) ? SQL_PARAM_IGNORE : SQL_PARAM_PROCEED;
         Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAM_OPERATION_PTR,
                                        OneIn(2) ? m_operations : nullptr, 0);
         return Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAMSET_SIZE,
@@ -108,7 +112,8 @@ class ParameterPlayer {
   void Call(const char* name, Arguments... arguments) {
     SCOPED_TRACE(name);
     const SQLRETURN result = Get<F>(name)(m_statement, arguments...);
-    EXPECT_TRUE(SQL_SUCCEEDED(result) || result == SQL_ERROR || result == SQL_NO_DATA || result == SQL_NEED_DATA)
+    EXPECT_TRUE(SQL_SUCCEEDED(result) || result == SQL_ERROR || result == SQL_NO_DATA ||
+                result == SQL_NEED_DATA)
         << result;
     if (result != SQL_ERROR) return;
     SQLCHAR state[6] = "", text[500] = "";

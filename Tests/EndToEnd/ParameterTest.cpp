@@ -67,8 +67,8 @@ class Parameters : public testing::Test {
   std::string GetPlaces() {
     std::string places;
     SQLCHAR state[6];
-    for (SQLSMALLINT i = 1; SQL_SUCCEEDED(SQLGetDiagRec(SQL_HANDLE_STMT, GetStatement(), i, state, nullptr,
-                                                        nullptr, 0, nullptr));
+    for (SQLSMALLINT i = 1; SQL_SUCCEEDED(
+             SQLGetDiagRec(SQL_HANDLE_STMT, GetStatement(), i, state, nullptr, nullptr, 0, nullptr));
          ++i) {
       SQLLEN row = 0;
       SQLINTEGER column = 0;
@@ -165,7 +165,9 @@ TEST_F(Parameters, ComeInArrays) {
           continue;
         }
         expected += (expected.empty() ? "" : ", ") + text + " " +
-                    (i % 5 == 1 ? "NULL" : i % 5 == 2 ? "default" : text);
+                    (i % 5 == 1   ? "NULL"
+                     : i % 5 == 2 ? "default"
+                                  : text);
       }
       SQLULEN processed = 77;
       Set(SQL_ATTR_PARAMSET_SIZE, size);
@@ -208,8 +210,13 @@ TEST_F(Parameters, TellWhichSetHasFailed) {
       {"? fail=2; warn=3;", -1, "info", "23000 3/1, 01000 4/1", "0, 2, 3, 4", {0, 7, 5, 6, 0}, 5},
       {"? fail=4;", -1, "info", "23000 5/1", "0, 2, 3, 4", {0, 7, 0, 0, 5}, 5},
       {"? stop=2;", -1, "23000", "23000 3/1", "", {0, 7, 7, 7, 7}, 1},
-      {"? fail=1; fail=2; fail=3; fail=4;", -1, "23000", "23000 1/1, 23000 3/1, 23000 4/1, 23000 5/1", "",
-       {5, 7, 5, 5, 5}, 5},
+      {"? fail=1; fail=2; fail=3; fail=4;",
+       -1,
+       "23000",
+       "23000 1/1, 23000 3/1, 23000 4/1, 23000 5/1",
+       "",
+       {5, 7, 5, 5, 5},
+       5},
   };
   std::array<SQLUSMALLINT, 5> operations{0, SQL_PARAM_IGNORE}, status;
   SQLULEN processed;
@@ -269,14 +276,21 @@ TEST(ParameterTypes, BindAsTheyConvert) {
   const Types text = {SQL_CHAR, SQL_VARCHAR, SQL_LONGVARCHAR, SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR},
               bytes = {SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY},
               exact = {SQL_NUMERIC, SQL_DECIMAL, SQL_TINYINT, SQL_SMALLINT, SQL_INTEGER, SQL_BIGINT},
-              others = {SQL_BIT, SQL_REAL, SQL_FLOAT, SQL_DOUBLE}, dates = {SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP},
-              times = {SQL_TYPE_TIME, SQL_TYPE_TIMESTAMP},
+              others = {SQL_BIT, SQL_REAL, SQL_FLOAT, SQL_DOUBLE},
+              dates = {SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP}, times = {SQL_TYPE_TIME, SQL_TYPE_TIMESTAMP},
               months = {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH, SQL_INTERVAL_YEAR_TO_MONTH},
-              days = {SQL_INTERVAL_DAY, SQL_INTERVAL_HOUR, SQL_INTERVAL_MINUTE, SQL_INTERVAL_SECOND,
-                      SQL_INTERVAL_DAY_TO_HOUR, SQL_INTERVAL_DAY_TO_MINUTE, SQL_INTERVAL_DAY_TO_SECOND,
-                      SQL_INTERVAL_HOUR_TO_MINUTE, SQL_INTERVAL_HOUR_TO_SECOND, SQL_INTERVAL_MINUTE_TO_SECOND},
-              fields = {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH, SQL_INTERVAL_DAY, SQL_INTERVAL_HOUR,
-                        SQL_INTERVAL_MINUTE, SQL_INTERVAL_SECOND},
+              days = {SQL_INTERVAL_DAY,
+                      SQL_INTERVAL_HOUR,
+                      SQL_INTERVAL_MINUTE,
+                      SQL_INTERVAL_SECOND,
+                      SQL_INTERVAL_DAY_TO_HOUR,
+                      SQL_INTERVAL_DAY_TO_MINUTE,
+                      SQL_INTERVAL_DAY_TO_SECOND,
+                      SQL_INTERVAL_HOUR_TO_MINUTE,
+                      SQL_INTERVAL_HOUR_TO_SECOND,
+                      SQL_INTERVAL_MINUTE_TO_SECOND},
+              fields = {SQL_INTERVAL_YEAR, SQL_INTERVAL_MONTH,  SQL_INTERVAL_DAY,
+                        SQL_INTERVAL_HOUR, SQL_INTERVAL_MINUTE, SQL_INTERVAL_SECOND},
               guid = {SQL_GUID};
   const auto join = [](std::initializer_list<Types> sets) {
     std::set<SQLSMALLINT> all;
@@ -312,8 +326,8 @@ TEST(ParameterTypes, BindAsTheyConvert) {
     for (const auto& [cTypes, sqlTypes] : rows) {
       for (const SQLSMALLINT cType : cTypes) {
         for (const SQLSMALLINT sqlType : all) {
-          const SQLRETURN result = SQLBindParameter(application.statement, 1, SQL_PARAM_INPUT, cType, sqlType, 5,
-                                                    0, buffer, sizeof buffer, nullptr);
+          const SQLRETURN result = SQLBindParameter(application.statement, 1, SQL_PARAM_INPUT, cType, sqlType,
+                                                    5, 0, buffer, sizeof buffer, nullptr);
           const std::string answer = result == SQL_SUCCESS ? "" : application.GetError().substr(0, 5);
           EXPECT_EQ(answer, sqlTypes.contains(sqlType) ? "" : "07006") << cType << " to " << sqlType;
           ++pairs;
@@ -486,7 +500,8 @@ TEST_F(LongParameters, CanBeGivenUpAtEveryStep) {
         if (step < 4) {
           EXPECT_EQ(Answer(SQLCancel(GetStatement())), "OK");
         } else {
-          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)), "22001");
+          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)),
+                    "22001");
         }
         EXPECT_EQ(execute(), "data") << GetPlaces();
         EXPECT_EQ(Send({"new"}, 1), "OK") << GetPlaces();

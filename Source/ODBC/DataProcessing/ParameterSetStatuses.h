@@ -35,11 +35,11 @@ class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public Par
  private:
   SQLUSMALLINT& At(std::uint64_t set);
 
-  std::uint64_t m_size = 0;           // of the application's arrays
-  bool m_isPartial = false;           // some sets are left out,
-  std::vector<std::uint64_t> m_sets;  // and these are executed
-  std::vector<SQLUSMALLINT> m_statuses;             // of executed sets; those behind the end have
-  SQLUSMALLINT m_otherStatus = SQL_PARAM_UNUSED;    // this one
+  std::uint64_t m_size = 0;                       // of the application's arrays
+  bool m_isPartial = false;                       // some sets are left out,
+  std::vector<std::uint64_t> m_sets;              // and these are executed
+  std::vector<SQLUSMALLINT> m_statuses;           // of executed sets; those behind the end have
+  SQLUSMALLINT m_otherStatus = SQL_PARAM_UNUSED;  // this one
 };
 
 }  // namespace Kovra::ODBC

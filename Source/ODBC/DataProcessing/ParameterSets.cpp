@@ -124,7 +124,7 @@ void ParameterSets::Bind() {
   m_generation = m_apd->GetGeneration();
 }
 
-RowPlace ParameterSets::GetPlace(std::uint64_t set) const {
+SetPlace ParameterSets::GetPlace(std::uint64_t set) const {
   return {m_offset, m_bindType, m_statuses.GetApplicationSet(set - 1)};
 }
 
@@ -137,7 +137,7 @@ bool ParameterSets::WillPushValues(const AppDescriptor& apd, std::uint16_t count
     const Binding* const binding = apd.FindBinding(number);
     if (!binding || !binding->length) continue;
     for (SQLULEN set = 0; set < apd.GetArraySize(); ++set) {
-      const RowPlace place(offset ? *offset : 0, apd.GetBindType(), set);
+      const SetPlace place(offset ? *offset : 0, apd.GetBindType(), set);
       if (IsDataAtExecution(ReadLength(Shift(binding->length, place.GetLengthOffset()), 0))) return true;
     }
   }
@@ -171,7 +171,7 @@ bool ParameterSets::ReadNextSet() {
   const std::uint64_t set = ++m_inputs.set;
   try {
     if (!m_inputs.parameters.empty()) Hold();
-    const RowPlace place = GetPlace(set);
+    const SetPlace place = GetPlace(set);
     for (const auto& input : m_inputs.parameters) Read(*input, place);
   } catch (...) {
     m_statuses.SetStatus(set, DSI::IParameterSetStatuses::Status::Error);
@@ -180,7 +180,7 @@ bool ParameterSets::ReadNextSet() {
   return true;
 }
 
-void ParameterSets::Read(Input& input, const RowPlace& place) {
+void ParameterSets::Read(Input& input, const SetPlace& place) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
   const std::uint16_t number = input.source.GetParameterNumber();
@@ -202,7 +202,8 @@ void ParameterSets::Read(Input& input, const RowPlace& place) {
   const SqlCTypeMetadata& type = input.buffer.GetMetadata();
   if (!type.IsFixedSize()) {
     if (length == SQL_NTS && data)
-      length = static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
+      length =
+          static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
     if (length < 0 || (length > 0 && !data)) ThrowAt(set, number, kErrors.invalidLength);
   } else if (!data) {
     ThrowAt(set, number, kErrors.parametersNotBound);
@@ -224,7 +225,7 @@ void ParameterSets::Read(Input& input, const RowPlace& place) {
 bool ParameterSets::WriteSet() {
   if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount() && !m_outputs.parameters.empty()) {
     Hold();
-    const RowPlace place = GetPlace(m_outputs.set);
+    const SetPlace place = GetPlace(m_outputs.set);
     for (const auto& output : m_outputs.parameters) Write(*output, place);
   }
   if (m_outputs.set >= m_statuses.GetSetCount()) {
@@ -239,7 +240,7 @@ bool ParameterSets::WriteSet() {
   return true;
 }
 
-void ParameterSets::Write(Output& output, const RowPlace& place) {
+void ParameterSets::Write(Output& output, const SetPlace& place) {
   using enum DSI::IParameterSetStatuses::Status;
   const Binding& binding = output.binding;
   const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
@@ -249,9 +250,9 @@ void ParameterSets::Write(Output& output, const RowPlace& place) {
   const std::uint16_t number = output.source.GetParameterNumber();
   const auto set = static_cast<std::int32_t>(m_outputs.set);
   try {
-    const ConversionResult* const result = output.writer->Write(
-        output.source.GetValue(), Shift(binding.data, place.GetDataOffset(output.size)),
-        Shift(binding.length, offset), Shift(binding.indicator, offset));
+    const ConversionResult* const result =
+        output.writer->Write(output.source.GetValue(), Shift(binding.data, place.GetDataOffset(output.size)),
+                             Shift(binding.length, offset), Shift(binding.indicator, offset));
     if (!result) return;
     const bool isError = result->PostToDiagnostics(m_diagnostics, number, set, false);
     m_statuses.SetStatus(m_outputs.set, isError ? Error : SuccessWithInfo);

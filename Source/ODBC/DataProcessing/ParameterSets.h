@@ -17,9 +17,22 @@
 
 namespace Kovra::ODBC {
 
+// Where the application has the elements of one parameter set: in arrays of their own, or side by side in
+// structures of `bindType` bytes.
+struct SetPlace {
+  std::uintptr_t GetLengthOffset() const { return GetDataOffset(sizeof(SQLLEN)); }
+  std::uintptr_t GetDataOffset(std::size_t size) const {
+    return offset + index * (bindType == SQL_PARAM_BIND_BY_COLUMN ? size : bindType);
+  }
+
+  std::uintptr_t offset;
+  SQLULEN bindType;
+  std::uint64_t index;  // of the set in the arrays
+};
+
 // Moves the parameters of one statement between the application's buffers and its data source, one set after
-// the other. What it has prepared for a query and its bindings serves the next executions, too. Used under the
-// statement's lock.
+// the other. What it has prepared for a query and its bindings serves the next executions, too. Used under
+// the statement's lock.
 //
 // Nobody changes the bindings from the first set that is read to the last; in between executions, and while
 // the application sends values, everybody may.
@@ -32,8 +45,8 @@ class ParameterSets {
   ParameterSets(const ParameterSets&) = delete;
   ParameterSets& operator=(const ParameterSets&) = delete;
 
-  // Whether the application is going to send values of the first `count` parameters in pieces, should it execute
-  // now.
+  // Whether the application is going to send values of the first `count` parameters in pieces, should it
+  // execute now.
   static bool WillPushValues(const AppDescriptor& apd, std::uint16_t count);
 
   // Begins an execution with the first `count` parameters. Throws 07002 when one of them isn't bound or not
@@ -70,45 +83,37 @@ class ParameterSets {
     std::optional<ValueWriter> writer;
   };
 
-  struct Inputs final : DSI::IParameterSetIterator {
-    explicit Inputs(ParameterSets& owner) : owner(owner) {}
-    bool MoveToNextSet() override { return owner.ReadNextSet(); }
-    std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
-
-    ParameterSets& owner;
-    std::vector<std::unique_ptr<Input>> parameters;
-    std::vector<DSI::IParameterSource*> sources;
-    std::uint64_t set = 0;
-  };
-  struct Outputs final : DSI::IParameterSetIterator {
-    explicit Outputs(ParameterSets& owner) : owner(owner) {}
-    bool MoveToNextSet() override { return owner.WriteSet(); }
-    std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
-
-    ParameterSets& owner;
-    std::vector<std::unique_ptr<Output>> parameters;
-    std::vector<DSI::IParameterSource*> sources;
-    std::uint64_t set = 0;
-  };
-
   void Describe(const ImplParamDescriptor& ipd, std::uint16_t count);
   void Hold();
   void Bind();
   void FindPushedValues();
-  RowPlace GetPlace(std::uint64_t set) const;
+  SetPlace GetPlace(std::uint64_t set) const;
 
   bool ReadNextSet();
-  void Read(Input& input, const RowPlace& place);
+  void Read(Input& input, const SetPlace& place);
   bool WriteSet();
-  void Write(Output& output, const RowPlace& place);
+  void Write(Output& output, const SetPlace& place);
+
+  // What the data source goes through, one way or the other.
+  template <class Parameter, bool (ParameterSets::*kMove)()>
+  struct Iterator final : DSI::IParameterSetIterator {
+    explicit Iterator(ParameterSets& owner) : owner(owner) {}
+    bool MoveToNextSet() override { return (owner.*kMove)(); }
+    std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
+
+    ParameterSets& owner;
+    std::vector<std::unique_ptr<Parameter>> parameters;
+    std::vector<DSI::IParameterSource*> sources;  // theirs
+    std::uint64_t set = 0;                        // the current one; 0 before the first
+  };
 
   const TypeFactoryProvider& m_types;
   DiagManager& m_diagnostics;
 
   std::vector<DSI::DSIParameter> m_descriptions;
   std::uint64_t m_descriptionGeneration = 0;
-  Inputs m_inputs{*this};
-  Outputs m_outputs{*this};
+  Iterator<Input, &ParameterSets::ReadNextSet> m_inputs{*this};
+  Iterator<Output, &ParameterSets::WriteSet> m_outputs{*this};
   ParameterSetStatuses m_statuses;
 
   const AppDescriptor* m_apd = nullptr;

@@ -29,21 +29,6 @@ inline void WriteLength(SQLLEN* target, SQLLEN length) {
   if (target) std::memcpy(static_cast<void*>(target), &length, sizeof length);
 }
 
-// Where an application that binds arrays has the elements of one row, or of one set of parameters: in arrays
-// of their own, or side by side in structures of `bindType` bytes.
-struct RowPlace {
-  RowPlace(std::uintptr_t offset, SQLULEN bindType, SQLULEN row)
-      : row(row), isByColumn(bindType == SQL_BIND_BY_COLUMN), offset(offset), bindType(bindType) {}
-
-  std::uintptr_t GetLengthOffset() const { return offset + row * (isByColumn ? sizeof(SQLLEN) : bindType); }
-  std::uintptr_t GetDataOffset(std::size_t size) const { return offset + row * (isByColumn ? size : bindType); }
-
-  SQLULEN row;  // from 0
-  bool isByColumn;
-  std::uintptr_t offset;
-  SQLULEN bindType;
-};
-
 // Writes values of one SQL type, each as a whole, into buffers of one C type. Every fetched cell passes
 // through it.
 class ValueWriter {

@@ -56,9 +56,8 @@ bool ImplParamDescriptorRecord::IsConciseType(SQLSMALLINT type) const {
 }
 
 void ImplParamDescriptorRecord::ApplyConciseType(SQLSMALLINT code) {
-  ChangeType([&](SqlTypeMetadata& type) {
-    m_types->GetSqlTypeMetadataFactory().ApplyTypeDefaults(code, type);
-  });
+  ChangeType(
+      [&](SqlTypeMetadata& type) { m_types->GetSqlTypeMetadataFactory().ApplyTypeDefaults(code, type); });
 }
 
 void ImplParamDescriptorRecord::SetDirection(SQLSMALLINT direction) {
@@ -115,7 +114,8 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
   const bool isApproximate = m_parameter.type->IsApproximateType();
   switch (field) {
     case SQL_DESC_TYPE: {
-      // A concise type says all. But SQL_DATETIME and SQL_INTERVAL are verbose ones, whatever they meant once.
+      // A concise type says all. But SQL_DATETIME and SQL_INTERVAL are verbose ones, whatever they meant
+      // once.
       const SQLSMALLINT type = value.GetInt16Value();
       const bool isVerbose = type == SQL_DATETIME || type == SQL_INTERVAL;
       return !isVerbose && IsConciseType(type) ? SetConciseType(type) : SetType(type);

@@ -44,7 +44,8 @@ class DataAtExecution::Value {
     }
     if (!m_type.IsFixedSize()) {
       if (length == SQL_NTS && data)
-        length = static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, m_type.GetEncoding()));
+        length = static_cast<SQLLEN>(
+            WideStringConverter::GetNulTerminatedStringLength(data, m_type.GetEncoding()));
       if (length < 0) Throw(kErrors.invalidLength);
     }
     if (!data && (length != 0 || m_type.IsFixedSize())) Throw(kErrors.nullPointer);
@@ -131,7 +132,8 @@ class DataAtExecution::Value {
   void CheckLength(const void* data, std::size_t size) {
     const std::size_t most = GetTarget().GetLength();
     if (most == 0) return;
-    const EncodingType encoding = GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding();
+    const EncodingType encoding =
+        GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding();
     m_size += size;
     m_characters += CountCharacters(data, size, encoding);
     const bool isCounted = encoding == EncodingType::Utf8 || encoding == EncodingType::Utf16LE ||
@@ -159,11 +161,7 @@ class DataAtExecution::Value {
 DataAtExecution::DataAtExecution(ParameterSets& sets, DSI::IQueryExecutor& executor,
                                  const TypeFactoryProvider& types, DiagManager& diagnostics,
                                  std::size_t pieceSize)
-    : m_sets(sets),
-      m_executor(executor),
-      m_types(types),
-      m_diagnostics(diagnostics),
-      m_pieceSize(pieceSize) {
+    : m_sets(sets), m_executor(executor), m_types(types), m_diagnostics(diagnostics), m_pieceSize(pieceSize) {
   if (m_executor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) return;
   for (const auto& [set, parameter] : m_sets.GetPushedValues()) m_waiting[parameter].push_back(set);
 }

@@ -22,8 +22,8 @@ class DataAtExecution {
 
   // Ends the current value and goes to the next one. False when the data source has all that it needs.
   bool MoveToNextValue(const AppDescriptor& apd);
-  std::uint64_t GetSet() const;   // of the current value
-  SQLPOINTER GetToken() const;  // what the application has bound for it
+  std::uint64_t GetSet() const;  // of the current value
+  SQLPOINTER GetToken() const;   // what the application has bound for it
 
   // Throws HY019, HY020 and HY090 for what can't follow, and what is wrong with the value.
   void PutData(const AppDescriptor& apd, void* data, SQLLEN length);

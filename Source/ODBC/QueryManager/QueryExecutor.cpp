@@ -13,8 +13,8 @@ namespace {
 using DataInputMode = DSI::IQueryExecutor::DataInputMode;
 using Outcome = DSI::IQueryExecutor::Outcome;
 
-// Bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS: a single set is judged as many are; and for which of them it is no
-// error that no set succeeded.
+// Bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS: a single set is judged as many are; and for which of them it is
+// no error that no set succeeded.
 constexpr std::uint32_t kJudgeOneAsMany = 1, kManyMayFail = 2, kOneMayFail = 4;
 // Of DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT: fewer or more parameters may be bound than the query has.
 constexpr std::uint32_t kMayBeFewer = 1, kMayBeMore = 2;
@@ -27,15 +27,14 @@ QueryExecutor::QueryExecutor(DSI::IQueryExecutor& executor, DSI::IStatement& sta
       m_statement(statement),
       m_driver(driver),
       m_diagnostics(diagnostics),
+      m_countFlags(statement.GetParentConnection().Get(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT)),
       m_sets(statement.GetParentConnection().GetTypeFactoryProvider(), diagnostics) {}
 
 std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
   const std::uint16_t demanded = m_executor.GetNumParams();
-  const std::uint32_t flags =
-      m_statement.GetParentConnection().Get(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT);
-  if (flags == 0) return demanded;
+  if (m_countFlags == 0) return demanded;
   const std::uint16_t bound = apd.CountBoundParameters();
-  const bool isAllowed = bound < demanded ? flags & kMayBeFewer : flags & kMayBeMore;
+  const bool isAllowed = bound < demanded ? m_countFlags & kMayBeFewer : m_countFlags & kMayBeMore;
   if (bound == demanded || !isAllowed) return demanded;
   KOVRA_LOG(m_statement.GetLog(), LogLevel::Info, "Kovra::ODBC", "QueryExecutor", "CountParameters",
             "Sending %u params despite query demanding %u due to DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT",
@@ -43,8 +42,8 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
   return bound;
 }
 
-// Runs what works on the parameter sets. The data source counts those that it gets, the application counts all;
-// and afterwards the application may bind anew.
+// Runs what works on the parameter sets. The data source counts those that it gets, the application counts
+// all; and afterwards the application may bind anew.
 template <class Body>
 auto QueryExecutor::RunMapped(Body&& body) {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
@@ -61,7 +60,8 @@ auto QueryExecutor::RunMapped(Body&& body) {
     return body();
   } catch (ErrorException& error) {
     const std::int32_t set = error.GetRowNumber();
-    if (set >= 1) error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
+    if (set >= 1)
+      error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
     throw;
   }
 }
@@ -71,10 +71,9 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
   Cancel();
   m_isPending = false;
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = 0;
-  m_keepsStatuses =
-      ipd.GetArrayStatusPtr() &&
-      m_driver.GetSemantics().KeepsParameterStatuses(m_executor, ipd.GetArrayStatusPtr(),
-                                                     apd.GetArrayStatusPtr(), apd.GetArraySize());
+  m_keepsStatuses = ipd.GetArrayStatusPtr() &&
+                    m_driver.GetSemantics().KeepsParameterStatuses(
+                        m_executor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
   m_sets.Start(apd, ipd, CountParameters(apd));
   const bool hasPushedValues = !m_sets.GetPushedValues().empty();
   if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution) {

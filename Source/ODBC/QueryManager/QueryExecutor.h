@@ -45,6 +45,7 @@ class QueryExecutor {
   DSI::IStatement& m_statement;
   Driver& m_driver;
   DiagManager& m_diagnostics;
+  const std::uint32_t m_countFlags;
   ParameterSets m_sets;
   std::optional<DataAtExecution> m_values;
   bool m_hasPushedData = false;
