@@ -241,6 +241,19 @@ TEST_F(Parameters, TellWhichSetHasFailed) {
   }
 }
 
+// The text of a message counts as the application does, too.
+TEST_F(Parameters, NameTheSetInMessages) {
+  SQLBIGINT values[3] = {1, 2, SQLBIGINT{1} << 40};
+  SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
+  Set(SQL_ATTR_PARAMSET_SIZE, 3);
+  Set(SQL_ATTR_PARAM_OPERATION_PTR, operations);
+  Bind(1, SQL_C_SBIGINT, SQL_INTEGER, 0, values, nullptr);
+  EXPECT_EQ(Execute("?"), "22003");
+  EXPECT_EQ(GetPlaces(), "22003 3/1");
+  EXPECT_NE(m_application.GetError().find("column 1 of row 3"), std::string::npos)
+      << m_application.GetError();
+}
+
 TEST_F(Parameters, MayComeBack) {
   for (const char* sql : {"? ? ?", "? ? ? late", "? ? ? late count"}) {
     SCOPED_TRACE(sql);

@@ -234,6 +234,74 @@ TEST_F(ParameterTest, FailsForOldApplicationsWithOneSet) {
   EXPECT_EQ(Execute("?"), "OK");
 }
 
+TEST_F(ParameterTest, DataSourcesDecideWhatIsEnough) {
+  DSI::IConnection& connection = HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection();
+  SQLINTEGER numbers[2] = {1, 2};
+  EXPECT_EQ(Bind(SQL_C_SLONG, SQL_INTEGER, numbers, nullptr), "OK");
+  EXPECT_EQ(Execute("? ?"), "07002");
+  connection.Set(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, 1);
+  EXPECT_EQ(Execute("? ?"), "OK");
+  SQLSMALLINT columns = 0;
+  EXPECT_EQ(SQLNumResultCols(m_statement, &columns), SQL_SUCCESS);
+  EXPECT_EQ(columns, 1);
+  SQLFreeStmt(m_statement, SQL_CLOSE);
+
+  // Whether it is an error that no set succeeds: of two, and of one.
+  const struct {
+    std::uint32_t flags;
+    SQLULEN sets;
+    SQLRETURN result;
+  } cases[] = {{0, 1, SQL_ERROR},
+               {0, 2, SQL_ERROR},
+               {2, 1, SQL_ERROR},
+               {2, 2, SQL_SUCCESS_WITH_INFO},
+               {4, 1, SQL_SUCCESS_WITH_INFO},
+               {4, 2, SQL_ERROR}};
+  for (const auto& [flags, sets, result] : cases) {
+    connection.Set(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS, flags);
+    SQLSetStmtAttr(m_statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(sets), 0);
+    EXPECT_EQ(SQLExecDirect(m_statement, Text("? fail=1; fail=2;"), SQL_NTS), result)
+        << flags << ", " << sets;
+    SQLFreeStmt(m_statement, SQL_CLOSE);
+  }
+}
+
+TEST_F(ParameterTest, ProductsHaveTheirSay) {
+  static std::string told;
+  struct Semantics : DSI::ODBCSemantics {
+    void AdjustBinding(DSI::IStatement&, DSI::ParameterBinding& binding) override {
+      if (binding.sqlType == SQL_CHAR) binding.sqlType = SQL_VARCHAR;
+    }
+    void OnBound(DSI::IStatement&, const DSI::ParameterBinding& binding, const SqlTypeMetadata& sqlType,
+                 const SqlCTypeMetadata& cType) override {
+      told += std::to_string(binding.parameter) + ": " + std::to_string(cType.GetCType()) + " to " +
+              std::to_string(sqlType.GetConciseType()) + "; ";
+    }
+    void OnUnknownParameterSize(DSI::IStatement&) override { told += "no size"; }
+    bool KeepsParameterStatuses(DSI::IQueryExecutor&, const std::uint16_t*, const std::uint16_t*,
+                                std::uint64_t) override {
+      return true;
+    }
+  };
+  Stop();
+  const auto createSemantics =
+      std::exchange(DSI::TestDriver::s_createSemantics, [] { return std::make_unique<Semantics>(); });
+  Start("");
+  Connect();
+  m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  char text[] = "a";
+  SQLUSMALLINT status = 77;
+  SQLSetStmtAttr(m_statement, SQL_ATTR_PARAM_STATUS_PTR, &status, 0);
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_CHAR, text, nullptr, 0), "OK");
+  EXPECT_EQ(Answer(SQLPrepare(m_statement, Text("?"), SQL_NTS)), "OK");
+  SQLULEN size = 7;
+  EXPECT_EQ(Answer(SQLDescribeParam(m_statement, 1, nullptr, &size, nullptr, nullptr)), "OK");
+  EXPECT_EQ(told, "1: 1 to 12; no size");
+  EXPECT_EQ(Answer(SQLExecute(m_statement)), "OK");
+  EXPECT_EQ(status, 77);
+  DSI::TestDriver::s_createSemantics = createSemantics;
+}
+
 // While one thread executes and sends, others cancel and bind on the descriptor that it uses.
 TEST_F(ParameterTest, ThreadsMayCancelAndBind) {
   SQLHDESC const descriptor = Allocate(SQL_HANDLE_DESC, m_connection);

@@ -36,6 +36,7 @@ void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& i
   Release();
   m_apd = &apd;
   m_inputs.set = m_outputs.set = 0;
+  m_readError = nullptr;
   m_pushed.clear();
   m_nextPushed = 0;
   m_statuses.Start(apd.GetArraySize(), apd.GetArrayStatusPtr());
@@ -175,14 +176,18 @@ bool ParameterSets::ReadNextSet() {
     for (const auto& input : m_inputs.parameters) Read(*input, place);
   } catch (...) {
     m_statuses.SetStatus(set, DSI::IParameterSetStatuses::Status::Error);
+    m_inputs.set = m_statuses.GetSetCount();  // nobody goes on after that
+    m_readError = std::current_exception();
     throw;
   }
   return true;
 }
 
+// Errors name the set as the application counts, which their texts may do, too.
 void ParameterSets::Read(Input& input, const SetPlace& place) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
+  const auto row = static_cast<std::int32_t>(place.index + 1);
   const std::uint16_t number = input.source.GetParameterNumber();
   if (m_nextPushed < m_pushed.size() && m_pushed[m_nextPushed].set == set &&
       m_pushed[m_nextPushed].parameter == number) {
@@ -204,17 +209,19 @@ void ParameterSets::Read(Input& input, const SetPlace& place) {
     if (length == SQL_NTS && data)
       length =
           static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
-    if (length < 0 || (length > 0 && !data)) ThrowAt(set, number, kErrors.invalidLength);
+    if (length < 0 || (length > 0 && !data)) ThrowAt(row, number, kErrors.invalidLength);
   } else if (!data) {
-    ThrowAt(set, number, kErrors.parametersNotBound);
+    ThrowAt(row, number, kErrors.parametersNotBound);
   }
   input.buffer.SetDataPointer(data);
   input.buffer.SetLength(static_cast<std::size_t>(length));
   try {
     const ConversionResult* const result = input.converter->Convert(input.buffer, input.source.GetValue());
-    if (result) result->PostToDiagnostics(m_diagnostics, number, static_cast<std::int32_t>(set), true);
+    if (result)
+      result->PostToDiagnostics(m_diagnostics, number,
+                                result->IsError() ? row : static_cast<std::int32_t>(set), true);
   } catch (ErrorException& error) {
-    error.SetRowNumber(static_cast<std::int32_t>(set), false);
+    error.SetRowNumber(row, false);
     error.SetColumnNumber(number, false);
     throw;
   }
@@ -274,6 +281,7 @@ void ParameterSets::Continue(const AppDescriptor& apd) {
 void ParameterSets::Finish() {
   if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount()) WriteSet();
   Release();
+  if (m_readError) std::rethrow_exception(m_readError);
 }
 
 }  // namespace Kovra::ODBC

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <optional>
 #include <shared_mutex>
@@ -54,11 +55,13 @@ class ParameterSets {
   void Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count);
   // For output values that come after the results: writes them as the parameters are bound now.
   void Continue(const AppDescriptor& apd);
-  // Writes what is left of the output values. The application may change its bindings again.
+  // Writes what is left of the output values. The application may change its bindings again. Throws once more
+  // if a value couldn't be read, should the data source have kept that to itself.
   void Finish();
   void Release() { m_lock = {}; }
 
   DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
+  bool HasReadError() const { return m_readError != nullptr; }  // which names the application's set
   const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
 
   // The values that the application sends in pieces, by set and parameter.
@@ -122,6 +125,7 @@ class ParameterSets {
   std::uintptr_t m_offset = 0;
   SQLULEN m_bindType = SQL_BIND_BY_COLUMN;
 
+  std::exception_ptr m_readError;
   std::vector<PushedValue> m_pushed;
   std::size_t m_nextPushed = 0;
 };

@@ -60,7 +60,7 @@ auto QueryExecutor::RunMapped(Body&& body) {
     return body();
   } catch (ErrorException& error) {
     const std::int32_t set = error.GetRowNumber();
-    if (set >= 1)
+    if (set >= 1 && !m_sets.HasReadError())
       error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
     throw;
   }
