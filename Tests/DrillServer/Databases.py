@@ -228,6 +228,8 @@ class Database:
         if _sqlite.sqlite3_prepare_v2(pointer, sql.encode(), -1, ctypes.byref(statement), None) != 0:
             raise ValueError(_sqlite.sqlite3_errmsg(pointer).decode())
         try:
+            if _sqlite.sqlite3_bind_parameter_count(statement) != 0:
+                raise ValueError("Drill takes no parameters.")
             columns = []
             for i in range(_sqlite.sqlite3_column_count(statement)):
                 name, declaration, schema, table = (

@@ -351,7 +351,9 @@ TEST(ParameterTypes, BindAsTheyConvert) {
   }
 }
 
-TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
+using ParametersOfDrill = SampleData;
+
+TEST_F(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
   Application application;
   SQLHSTMT const statement = application.statement;
   SQLSMALLINT count = 7;
