@@ -36,9 +36,9 @@ class AppDescriptor final : public Descriptor {
   void DropRecord(SQLUSMALLINT number);  // nothing happens when there is none
   void DropRecords();                    // all but that of the bookmark
 
-  // No two states of any descriptors have the same generation.
-  std::uint16_t CountBoundParameters() const;  // from the first to the first that isn't
+  std::uint16_t CountBoundParameters() const;  // from the first on, without a gap
 
+  // No two states of any descriptors have the same generation.
   std::uint64_t GetGeneration() const { return m_generation; }
 
   // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be

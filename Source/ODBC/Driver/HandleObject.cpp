@@ -49,8 +49,4 @@ SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
   return SQL_ERROR;
 }
 
-SQLRETURN HandleObject::NotImplemented(const char* function) {
-  return Run(function, [&] { kErrors.unsupported.Throw({function}); });
-}
-
 }  // namespace Kovra::ODBC

@@ -63,9 +63,6 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   // Logs what a call is about: "Attribute: SQL_ATTR_AUTOCOMMIT (102)". The name may be null.
   void LogSubject(const char* function, const char* kind, const char* name, std::int32_t id) const;
 
-  // For what isn't built yet: HYC00, "optional feature not implemented".
-  SQLRETURN NotImplemented(const char* function);
-
  private:
   void LogEntrance(const char* function) const;
 

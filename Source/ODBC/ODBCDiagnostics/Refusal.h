@@ -143,7 +143,6 @@ struct Errors {
   Refusal catalogsUnsupported{"HYC00", u"CatalogNameNotSupported"};
   Refusal schemasUnsupported{"HYC00", u"SchemaNotSupported"};
   Refusal bookmarksUnsupported{"HYC00", u"BookmarkColumnNotSupported"};
-  Refusal unsupported{"HYC00", u"OptFeatNotImpl"};
   Refusal asyncUnsupported{"HYC00", u"SetAsyncEnabNotSupported"};
   Refusal cTypeUnsupported{"HYC00", u"SqlCTypeNotSupported"};
   Refusal transactionsUnsupported{"HYC00", u"TransNotSupported"};
