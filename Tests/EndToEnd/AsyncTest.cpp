@@ -140,8 +140,10 @@ TEST(Async, CallsCanBeCanceled) {
       SQLRETURN result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
       for (int i = 0; i < polls && result == SQL_STILL_EXECUTING; ++i)
         result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
-      EXPECT_EQ(SQLCancel(statement), SQL_SUCCESS);
-      if (result == SQL_STILL_EXECUTING) result = Execute(statement, sql);
+      if (result == SQL_STILL_EXECUTING) {  // else unixODBC takes the cursor for closed
+        EXPECT_EQ(SQLCancel(statement), SQL_SUCCESS);
+        result = Execute(statement, sql);
+      }
       int rows = 0;
       while (SQL_SUCCEEDED(result) && (result = SQLFetch(statement)) == SQL_SUCCESS) ++rows;
       if (result == SQL_ERROR) {
@@ -221,6 +223,7 @@ TEST(Async, CallsOfManyConnectionsRunSideBySide) {
 
 TEST(Async, CallsLetAProgramEnd) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);  // who ends so joins no threads
   const auto run = [] {
     Application application;
     SetAsync(application.statement);

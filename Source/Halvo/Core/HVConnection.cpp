@@ -55,7 +55,7 @@ bool HVConnection::IsSensitiveSettingKey(const kovra_wstring& key) const {
 }
 
 const Support::TypeFactoryProvider& HVConnection::GetTypeFactoryProvider() const {
-  return m_settings.useCustomSqlToCConverter ? m_customTypes : DSCommonConnection::GetTypeFactoryProvider();
+  return m_usesCustomTypes ? m_customTypes : DSCommonConnection::GetTypeFactoryProvider();
 }
 
 kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
@@ -68,6 +68,7 @@ kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_toke
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   m_log->LogFunctionEntrance("Kovra::Halvo", "HVConnection", "HandleConnect");
   m_settings = ReadConnectionSettings(request, *m_log);
+  m_usesCustomTypes = m_settings.useCustomSqlToCConverter;
   DSProductHelper::SetLoggerActivityId(m_settings.activityId, *m_log);
   CheckTls();
   CheckDisplayTimezone();

@@ -47,6 +47,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   const std::unique_ptr<Support::ILogger> m_log;
   const HVTypeFactoryProvider m_customTypes;
   HVConnectionSettings m_settings;
+  std::atomic<bool> m_usesCustomTypes = false;  // as the settings say; descriptors ask at any time
   std::unique_ptr<HalvoClient> m_client;  // while connected
 };
 
