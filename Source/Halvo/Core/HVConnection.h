@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "DriverSupport/Core/DSCommonConnection.h"
 #include "Halvo/API/HalvoClient.h"
 #include "Halvo/Core/HVSqlConverterFactory.h"
