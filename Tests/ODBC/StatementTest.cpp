@@ -506,10 +506,10 @@ TEST_F(Cancelling, EndsWhatStillWaits) {
   const auto statement = HandleMap::Lookup<Statement>(m_statement);
   std::thread canceller([&] {
     while (!statement->CancelRunningCall()) std::this_thread::yield();
-    EXPECT_EQ(SQLCancel(other), SQL_SUCCESS);
   });
-  EXPECT_EQ(Answer(ExecDirect("1 changed")), "HY008");
+  EXPECT_EQ(Answer(ExecDirect("1 changed")), "HY008");  // while the other query goes on
   EXPECT_EQ(ScriptedExecutor::s_executions, 0);
+  EXPECT_EQ(SQLCancel(other), SQL_SUCCESS);
   canceller.join();
   busy.join();
   EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);

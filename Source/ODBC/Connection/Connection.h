@@ -13,6 +13,7 @@
 #include "ODBC/Connection/ConnectionState.h"
 #include "ODBC/Connection/ConnectionTransactionManager.h"
 #include "ODBC/Connection/Connector.h"
+#include "ODBC/Connection/ExecutionTurns.h"
 #include "ODBC/Environment/Environment.h"
 #include "ODBC/Task/TaskHost.h"
 #include "Support/AttributeData.h"
@@ -73,6 +74,8 @@ class Connection : public HandleObject, public TaskHost {
 
   // For statements.
 
+  // For who takes the connection's lock to execute: first the turn.
+  ExecutionTurns& GetExecutionTurns() { return m_executionTurns; }
   // The connection's lock, to be taken before the statement's own.
   std::unique_lock<std::mutex> Lock() { return std::unique_lock(m_connectionLock); }
   // For functions that don't execute but may change what an execution on the same connection sees, such as
@@ -114,6 +117,7 @@ class Connection : public HandleObject, public TaskHost {
   ConnectionAttributes m_attributes;
   std::atomic<EncodingType> m_ansiEncoding;
 
+  ExecutionTurns m_executionTurns;
   std::mutex m_connectionLock;
   bool m_isAutoCommitOffDelayed = false;  // asked for before it was known whether there are transactions
   std::shared_mutex m_sessionLock;        // comes after m_connectionLock

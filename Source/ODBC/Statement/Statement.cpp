@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "DSI/DSIProperties.h"
@@ -96,22 +97,30 @@ template <class Body>
 SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body) {
   const Cancellation::Call call(m_cancellation, function.executes);
   ConnectionTransactionManager& transactions = m_connection->GetTransactions();
-  const auto turn = function.takesTurn || transactions.ShallBegin() ? m_connection->Lock()
-                                                                    : m_connection->LockForStatement();
+  const bool runsAlone =
+      function.takesTurn || transactions.ShallBegin() || !GetDriver().DoStatementsLockAlone();
+  std::optional<ExecutionTurns::Turn> turn;
+  if (runsAlone && !turn.emplace(m_connection->GetExecutionTurns(),
+                                 function.executes ? call.GetToken() : std::stop_token())) {
+    const std::lock_guard lock(m_statementLock);
+    if (m_isClosed) return SQL_INVALID_HANDLE;
+    return Run(function.name, [] { kErrors.canceled.Throw(); });
+  }
+  const auto lock = runsAlone ? m_connection->Lock() : std::unique_lock<std::mutex>();
   const StepHook::ConnectionLockSteps steps(function.name);
   if (m_connection->IsClosed()) return SQL_INVALID_HANDLE;
-  if (turn) transactions.NotifyStatements();
+  if (lock) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
     const std::stop_token stop = call.GetToken();
     if (stop.stop_requested()) {
       if (IsInNeedDataState()) ReturnToQuery();
       kErrors.canceled.Throw();
     }
-    if (turn) transactions.BeginTransaction();
+    if (lock) transactions.BeginTransaction();
     call.Begin();
     return body(stop);
   });
-  if (turn) transactions.NotifyStatements();
+  if (lock) transactions.NotifyStatements();
   return result;
 }
 
