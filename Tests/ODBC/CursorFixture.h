@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -56,7 +57,10 @@ class Table : public DSI::DSISimpleResultSet {
   }
 
   std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
-  bool Move() override { return m_row < m_data.at(0).cells.size() && ++m_row; }
+  bool Move() override {
+    Wait();
+    return m_row < m_data.at(0).cells.size() && ++m_row;
+  }
   void CloseCursor() override { m_row = 0; }
 
   bool SupportsBulkFetch(std::span<const std::uint16_t>) override {
@@ -64,6 +68,7 @@ class Table : public DSI::DSISimpleResultSet {
     return m_batchSize > 0;
   }
   std::uint64_t BulkFetch(std::uint64_t rows, std::span<DSI::IBulkColumn* const> columns) override {
+    Wait();
     const std::size_t left = m_data.at(0).cells.size() - m_row;
     const std::size_t count = std::min({std::size_t{rows}, left, m_batchSize - m_row % m_batchSize});
     for (DSI::IBulkColumn* column : columns) {
@@ -80,8 +85,9 @@ class Table : public DSI::DSISimpleResultSet {
     return count;
   }
 
-  int m_questionCount = 0;       // how often it was asked for whole columns
-  std::ptrdiff_t m_surplus = 0;  // rows that it hands over, but doesn't count
+  std::function<void()> m_onWait;  // what others do while the first row is waited for
+  int m_questionCount = 0;         // how often it was asked for whole columns
+  std::ptrdiff_t m_surplus = 0;    // rows that it hands over, but doesn't count
 
   void RetrieveData(std::uint16_t index, SqlData& target) override {
     Cell& cell = m_data.at(index).cells.at(m_row - 1);
@@ -94,6 +100,10 @@ class Table : public DSI::DSISimpleResultSet {
   }
 
  private:
+  void Wait() {
+    if (m_onWait) std::exchange(m_onWait, nullptr)();
+  }
+
   std::vector<ColumnOfTable> m_data;
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   const std::size_t m_batchSize;

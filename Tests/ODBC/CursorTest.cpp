@@ -280,6 +280,23 @@ TEST_P(RowsAndColumnsTest, RowsetsOfAnySizeSeeEveryRowOnce) {
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_NO_DATA);
 }
 
+TEST_P(RowsAndColumnsTest, BindingsMayChangeWhileTheFirstRowIsWaitedFor) {
+  const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), BytesOf(2), BytesOf(3)}};
+  Table table({column, column}, GetParam());
+  std::array<SQLINTEGER, 3> old{}, unbound{};
+  std::array<SQLBIGINT, 3> values{};
+  m_ard->Bind(1, SQL_C_SLONG, old.data(), 0, nullptr);
+  m_ard->Bind(2, SQL_C_SLONG, unbound.data(), 0, nullptr);
+  table.m_onWait = [&] {
+    m_ard->Bind(1, SQL_C_SBIGINT, values.data(), 0, nullptr);
+    m_ard->DropRecord(2);
+  };
+  EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 3, *m_ard, nullptr, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(values, (std::array<SQLBIGINT, 3>{1, 2, 3}));
+  EXPECT_EQ(old, unbound);
+  EXPECT_EQ(old, (std::array<SQLINTEGER, 3>{}));
+}
+
 TEST_F(CursorTest, WholeColumnsAreAskedForOncePerBinding) {
   const ColumnOfTable column{SQL_INTEGER, std::vector<Cell>(100, BytesOf(1))};
   Table table({column, column});

@@ -165,8 +165,8 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   const SQLULEN mostRows = m_rowLimit == 0 ? std::numeric_limits<SQLULEN>::max() : m_rowLimit - m_rowCount;
   if (mostRows == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
 
-  if (std::min(getRowset().size, mostRows) > 1 && CanFetchColumns())
-    return FetchColumnByColumn(ard, getRowset, mostRows);
+  const SQLULEN asked = std::min(getRowset().size, mostRows);
+  if (asked > 1 && CanFetchColumns()) return FetchColumnByColumn(ard, getRowset, asked);
   bool hasRow = mostRows > 0 && m_result.Move();
   const Buffers buffers = LockBuffers(ard, getRowset, mostRows);
   GoToFirstRow(buffers.offset, buffers.bindType);
@@ -185,13 +185,12 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
 
 template <class GetRowset>
 SQLRETURN ForwardOnlyCursor::FetchColumnByColumn(const AppDescriptor& ard, GetRowset getRowset,
-                                                 SQLULEN mostRows) {
-  const SQLULEN asked = std::min(getRowset().size, mostRows);
+                                                 SQLULEN asked) {
+  m_valueWarnings.ForgetRow();
   std::optional<Buffers> buffers;
   const auto prepareBuffers = [&] {
     if (buffers) return;
-    buffers = LockBuffers(ard, getRowset, mostRows);
-    buffers->wanted = std::min(buffers->wanted, asked);
+    buffers = LockBuffers(ard, getRowset, asked);
     SetBulkBuffers(buffers->wanted, buffers->offset, buffers->bindType);
   };
   Tally tally;
@@ -199,7 +198,8 @@ SQLRETURN ForwardOnlyCursor::FetchColumnByColumn(const AppDescriptor& ard, GetRo
   prepareBuffers();
   m_isAtEnd = tally.count < asked;
   tally.errorCount = std::ranges::count(m_bulkStatus, SQL_ROW_ERROR);
-  tally.hasWarning = std::ranges::count(m_bulkStatus, SQL_ROW_SUCCESS_WITH_INFO) > 0;
+  tally.hasWarning =
+      m_valueWarnings.TakeHasWarning() || std::ranges::count(m_bulkStatus, SQL_ROW_SUCCESS_WITH_INFO) > 0;
   if (SQLUSMALLINT* const status = buffers->rowset.status) {
     std::ranges::copy(m_bulkStatus, status);
     std::fill(status + m_bulkStatus.size(), status + tally.count, SQL_ROW_SUCCESS);
@@ -279,16 +279,15 @@ bool ForwardOnlyCursor::CanFetchColumns() {
     indexes.push_back(static_cast<std::uint16_t>(column.number - 1));
   if (indexes.empty() || !m_result.SupportsBulkFetch(indexes)) return false;
   IBulkRowset& rowset = *this;
+  std::vector<std::unique_ptr<SqlToCBulkConverterWrapper>> columns;
   for (const BoundColumn& column : m_boundColumns) {
     auto converter = MakeBulkConverter(column);
-    if (!converter) {
-      m_bulkColumns.clear();
-      return false;
-    }
-    m_bulkColumns.push_back(std::make_unique<SqlToCBulkConverterWrapper>(rowset, column.number));
-    m_bulkColumns.back()->SetConverter(std::move(converter));
-    m_bulkPointers.push_back(m_bulkColumns.back().get());
+    if (!converter) return false;
+    columns.push_back(std::make_unique<SqlToCBulkConverterWrapper>(rowset, column.number));
+    columns.back()->SetConverter(std::move(converter));
+    m_bulkPointers.push_back(columns.back().get());
   }
+  m_bulkColumns = std::move(columns);
   return true;
 }
 
@@ -304,10 +303,10 @@ SQLULEN ForwardOnlyCursor::FetchColumns(SQLULEN rows, const std::function<void()
   SQLULEN count = 0;
   while (count < rows) {
     const SQLULEN fetched = m_result.BulkFetch(rows - count, m_bulkPointers);
-    if (fetched == 0) break;
     count += fetched;
     for (const auto& column : m_bulkColumns)
       if (column->GetRowCount() != count) kErrors.wrongRowCount.Throw();
+    if (fetched == 0) break;
   }
   return count;
 }
@@ -321,7 +320,10 @@ void ForwardOnlyCursor::SetBulkBuffers(SQLULEN rows, std::uintptr_t offset, SQLU
     const auto bound = std::ranges::find(m_boundColumns, number, &BoundColumn::number);
     const bool isBound = bound != m_boundColumns.end();
     if (m_bulkGeneration != m_generation) column->SetConverter(isBound ? MakeBulkConverter(*bound) : nullptr);
-    if (!isBound) continue;
+    if (!isBound) {
+      column->SetBuffers({}, rows);
+      continue;
+    }
     const Binding& binding = bound->binding;
     column->SetBuffers({Shift(binding.data, offset), bound->size, isByColumn ? bound->size : bindType,
                         Shift(binding.length, offset), Shift(binding.indicator, offset),
@@ -363,7 +365,8 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
                                                             const AppDescriptor& ard) {
   Column& column = m_columns[number - 1];
   const auto lock = ard.LockBindings();
-  const SqlCTypeMetadata type = ard.ResolveDefaultType(number, ard.GetBufferType(number, cType), *column.type);
+  const SqlCTypeMetadata type =
+      ard.ResolveDefaultType(number, ard.GetBufferType(number, cType), *column.type);
   if (number == m_readColumn) {  // in the middle of the value
     if (type.GetCType() != column.reader->retriever.GetType().GetCType())
       ThrowAt(number, kErrors.typeChangedWithinValue);

@@ -56,6 +56,7 @@ class ForwardOnlyCursor : private IBulkRowset {
     explicit ValueWarnings(DiagManager& diagnostics) : m_diagnostics(diagnostics) {}
 
     void SetRow(SQLULEN row) { m_row = static_cast<std::int32_t>(row + 1); }  // its index
+    void ForgetRow() { m_row = ErrorException::kUnknown; }                    // whole columns come
     // Whether there was one since the last question.
     bool TakeHasWarning() { return m_hasWarning && std::exchange(m_hasWarning, false); }
 
@@ -121,7 +122,7 @@ class ForwardOnlyCursor : private IBulkRowset {
   template <class GetRowset>
   SQLRETURN FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard, GetRowset getRowset);
   template <class GetRowset>
-  SQLRETURN FetchColumnByColumn(const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows);
+  SQLRETURN FetchColumnByColumn(const AppDescriptor& ard, GetRowset getRowset, SQLULEN asked);
   template <class GetRowset>
   Buffers LockBuffers(const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows);
   SQLRETURN EndRowset(const Buffers& buffers, const Tally& tally);

@@ -19,47 +19,48 @@ std::uint32_t SqlToCBulkConverterWrapper::Convert(const SqlToCBulkSource& source
   if (count > m_room - first) kErrors.wrongRowCount.Throw();
   if (!m_converter) {
     m_row += count;
-  } else if (source.layout == BULK_LAYOUT_STRIDED) {
-    ConvertRows(static_cast<const StridedBulkSource&>(source));
-  } else if (source.layout == BULK_LAYOUT_PAIRS) {
-    ConvertRows(static_cast<const PairedBulkSource&>(source));
-  } else {
-    ConvertPart(source);
-    WriteLengths(first);
+    return count;
   }
+  if (!IsOneArray()) m_lengths.assign(count, kNoLength);
+  if (source.layout == BULK_LAYOUT_STRIDED) {
+    ConvertRows(static_cast<const StridedBulkSource&>(source), first);
+  } else if (source.layout == BULK_LAYOUT_PAIRS) {
+    ConvertRows(static_cast<const PairedBulkSource&>(source), first);
+  } else {
+    ConvertPart(source, first);
+  }
+  if (!IsOneArray()) WriteLengths(first);
   return m_row - first;
 }
 
 // A value that can't be converted at all is an error of its row. The others can still be had.
 template <class Source>
-void SqlToCBulkConverterWrapper::ConvertRows(Source source) {
+void SqlToCBulkConverterWrapper::ConvertRows(Source source, std::uint32_t first) {
   while (source.rowCount > 0) {
-    const std::uint32_t first = m_row;
+    const std::uint32_t start = m_row;
     try {
-      ConvertPart(source);
+      ConvertPart(source, first);
     } catch (ErrorException& error) {
       m_rowset.Report(m_row++, m_column, error);
     }
-    WriteLengths(first);
-    source.Skip(m_row - first);
+    source.Skip(m_row - start);
   }
 }
 
-void SqlToCBulkConverterWrapper::ConvertPart(const SqlToCBulkSource& source) {
+// Goes on behind the rows that are done. `first` is the one whose length stands first in `m_lengths`.
+void SqlToCBulkConverterWrapper::ConvertPart(const SqlToCBulkSource& source, std::uint32_t first) {
   BulkTarget target = {
       Shift(m_buffers.data, m_row * m_buffers.stride), static_cast<std::int64_t>(m_buffers.size),
       static_cast<std::ptrdiff_t>(m_buffers.stride), Shift(m_buffers.length, m_row * m_buffers.lengthStride),
       static_cast<std::ptrdiff_t>(m_buffers.lengthStride)};
   if (!IsOneArray()) {
-    m_lengths.assign(source.rowCount, kNoLength);
-    target.lengths = m_lengths.data();
+    target.lengths = m_lengths.data() + (m_row - first);
     target.lengthStride = sizeof(SQLLEN);
   }
   m_converter->Convert(source, target, *this);
 }
 
 void SqlToCBulkConverterWrapper::WriteLengths(std::uint32_t first) {
-  if (IsOneArray()) return;  // they are where they belong
   for (std::uint32_t row = first; row < m_row; ++row) {
     const SQLLEN length = m_lengths[row - first];
     SQLLEN* const indicator = Shift(m_buffers.indicator, row * m_buffers.lengthStride);

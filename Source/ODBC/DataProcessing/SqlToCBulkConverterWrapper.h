@@ -54,8 +54,8 @@ class SqlToCBulkConverterWrapper final : public DSI::IBulkColumn, private IBulkC
   // As nearly all applications have it.
   bool IsOneArray() const { return m_buffers.length && m_buffers.length == m_buffers.indicator; }
   template <class Source>
-  void ConvertRows(Source source);
-  void ConvertPart(const SqlToCBulkSource& source);
+  void ConvertRows(Source source, std::uint32_t first);
+  void ConvertPart(const SqlToCBulkSource& source, std::uint32_t first);
   void WriteLengths(std::uint32_t first);
 
   IBulkRowset& m_rowset;

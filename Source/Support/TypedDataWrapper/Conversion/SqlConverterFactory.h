@@ -29,9 +29,10 @@ class SqlConverterFactory {
   std::unique_ptr<ISqlToCConverter> CreateNewSqlToCConverter(const SqlTypeMetadata& source,
                                                              const SqlCTypeMetadata& target) const;
   // The same for whole columns. Null when nothing does it, or when the product converts these types itself:
-  // its converter knows single values only.
-  std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(const SqlTypeMetadata& source,
-                                                                     const SqlCTypeMetadata& target) const;
+  // its converter knows single values only. A product whose columns have a layout of their own overrides
+  // this.
+  virtual std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(
+      const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
 
   // The same for the values of a parameter.
   std::unique_ptr<ICToSqlConverter> CreateNewCToSqlConverter(const SqlCTypeMetadata& source,
