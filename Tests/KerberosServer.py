@@ -47,8 +47,10 @@ def unpack(folder):
     with open(folder / "lock", "w") as lock:
         fcntl.flock(lock, fcntl.LOCK_EX)
         if not (folder / "complete").exists():
-            subprocess.run(["apt-get", "download", "-qq", "-o", "APT::Sandbox::User=root", *PACKAGES], cwd=folder,
-                           check=True, stdout=sys.stderr)
+            download = ["apt-get", "download", "-qq", "-o", "APT::Sandbox::User=root", *PACKAGES]
+            if subprocess.run(download, cwd=folder, stdout=sys.stderr).returncode != 0:  # the lists may be old
+                subprocess.run(["apt-get", "update", "-qq"], stdout=sys.stderr)
+                subprocess.run(download, cwd=folder, check=True, stdout=sys.stderr)
             for package in folder.glob("*.deb"):
                 subprocess.run(["dpkg", "-x", package, folder], check=True)
             (folder / "complete").touch()
