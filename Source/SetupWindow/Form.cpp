@@ -12,7 +12,7 @@ namespace Kovra::SetupWindow {
 namespace {
 
 constexpr int kLinesHeight = 44;
-constexpr int kReportWidth = 480, kReportHeight = 180;
+constexpr int kReportHeight = 180;
 
 struct FreeText {
   void operator()(char* text) const { g_free(text); }
@@ -130,8 +130,7 @@ Form::Field& Form::Make(const Control& control) {
       const bool isReport = control.kind == Kind::Report;
       field.widget = MakeLines(isReport);
       field.frame = AddScrollBar(field.widget);
-      gtk_widget_set_size_request(field.frame, isReport ? kReportWidth : -1,
-                                  isReport ? kReportHeight : kLinesHeight);
+      gtk_widget_set_size_request(field.frame, -1, isReport ? kReportHeight : kLinesHeight);
       break;
     }
     case Kind::Text:

@@ -7,6 +7,8 @@ namespace Kovra::SetupWindow {
 
 namespace {
 
+constexpr int kLeastWidth = 560;  // of a window without groups: paths are long
+
 GtkWidget* MakeGrid() {
   GtkWidget* const grid = gtk_grid_new();
   gtk_grid_set_row_spacing(GTK_GRID(grid), kGap);
@@ -23,6 +25,7 @@ Layout::Layout(GtkWindow* window, std::span<const Control> controls)
       m_grid(m_top) {
   gtk_container_set_border_width(GTK_CONTAINER(window), 2 * kGap);
   gtk_container_add(GTK_CONTAINER(window), m_top);
+  if (!m_isWide) gtk_widget_set_size_request(m_top, kLeastWidth, -1);
 }
 
 void Layout::Add(const Control& control, GtkWidget* widget) {
@@ -51,6 +54,7 @@ void Layout::Add(const Control& control, GtkWidget* widget) {
     case Kind::Check:
     case Kind::Report:
       BeginRow(nullptr);
+      m_hasField = control.kind == Kind::Report;
       return Join(widget, true);
     case Kind::OkButton:
       if (m_hasField) BeginRow(nullptr);

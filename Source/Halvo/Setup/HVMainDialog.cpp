@@ -281,7 +281,7 @@ void HVMainDialog::DoOkAction(IWindow& window) {
   UseFields(window, [&](DSNConfiguration& configuration) {
     const std::string question = "There is a data source \"" + configuration.GetDSN().GetAsUtf8() +
                                  "\" already. Shall this one take its place?";
-    if (configuration.IsTaken() && !m_desktop.Ask(GetText(110), question)) return;
+    if (configuration.IsTaken() && !m_desktop.Ask(window.GetText(kTitle), question)) return;
     m_configuration = configuration;
     window.Close(true);
   });
