@@ -101,11 +101,11 @@ TEST(Connect, FailsWithTheReason) {
   const ErrorCase cases[] = {
       // What the server says.
       {client + "1;connectError=gone",
-       "08S01 [Kovra][Drill] (40008) The Drill server at local=embedded:1 can't be"},
+       "08S01 [Kovra][Drill] (40008) The Drill server at embedded:1 can't be"},
       {client + "2;connectError=gone", "08S01 [Kovra][Drill] (40009)"},
       {client + "4", "08S01 [Kovra][Drill] (40013)"},
       {client + "5;HandshakeTimeout=7",
-       "HYT00 [Kovra][Drill] (40010) The Drill server at local=embedded:1 didn't answer within 7 seconds"},
+       "HYT00 [Kovra][Drill] (40010) The Drill server at embedded:1 didn't answer within 7 seconds"},
       {client + "6", "08S01 [Kovra][Drill] (40011) The host 'embedded' can't be found"},
       {client + "7;connectError=no", "28000 [Kovra][Drill] (40006)"},
       {client + "8", "08S01 [Kovra][Drill] (40007)"},

@@ -135,7 +135,9 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
 [[noreturn]] void ThrowRefusal(Drill::ConnectionStatus status, const std::string& errorText,
                                const HVConnectionSettings& settings) {
   const Support::kovra_wstring text = Support::Utf8ToWString(errorText);
-  const Support::kovra_wstring address = Support::Utf8ToWString(GetDrillAddress(settings));
+  std::string server = GetDrillAddress(settings);
+  server.erase(0, server.find('=') + 1);  // people don't know "local="
+  const Support::kovra_wstring address = Support::Utf8ToWString(server);
   const std::string host = settings.connectionType == ConnectionType::ZooKeeper
                                ? settings.zkQuorum.substr(0, settings.zkQuorum.find(':'))
                                : settings.host;
