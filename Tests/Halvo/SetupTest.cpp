@@ -126,6 +126,7 @@ TEST_F(SetupTest, RefusesWhatCannotWork) {
       {"1030=a==1", "Incorrect Advanced Properties"},
       {"1031=Sales (EU)", "at most 32 bytes and none of these characters"},
       {"1031=a234567890123456789012345678901é", "at most 32 bytes"},
+      {"1031=a\tb", "nor tabs"},
       {"1023=a\x01", "The field \"Catalog\" has a control character"},
       {"!1063\n!1064\n1068=\x01\n!1073", "The field \"Trusted Certificate\" has a control character"},
       {"!1029\n1014=LOG_INFO\n1013=/a#b\n!1", "The field \"Log Path\" has a \"#\" or \";\""},

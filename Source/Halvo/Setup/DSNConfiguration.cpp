@@ -43,7 +43,7 @@ void CheckName(const kovra_wstring& name) {
   if (!ODBCIniWriter::IsValidName(name)) {
     throw HVSetupException(Code::RequestFailed,
                            "The name of a data source has at most 32 bytes and none of these characters: "
-                           "[]{}(),;?*=!@\\");
+                           "[]{}(),;?*=!@\\, nor tabs or line breaks.");
   }
 }
 

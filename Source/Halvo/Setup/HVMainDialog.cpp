@@ -14,6 +14,7 @@
 #include "Halvo/Setup/HVTestResultDialog.h"
 #include "Halvo/Setup/HalvoExplorer.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -268,7 +269,9 @@ void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
   try {
     if (fault.empty()) {
       DSNConfiguration configuration = ReadFields(window);
-      if (!IsPrompt()) configuration.SetDSN(GetItemText(window, kName));
+      // Of a name nothing is replaced: a tab in it is refused.
+      if (!IsPrompt())
+        configuration.SetDSN(std::string(Support::StringUtils::Trim(window.GetText(kName))));
       return body(configuration);
     }
   } catch (...) {
