@@ -270,8 +270,7 @@ void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
     if (fault.empty()) {
       DSNConfiguration configuration = ReadFields(window);
       // Of a name nothing is replaced: a tab in it is refused.
-      if (!IsPrompt())
-        configuration.SetDSN(std::string(Support::StringUtils::Trim(window.GetText(kName))));
+      if (!IsPrompt()) configuration.SetDSN(std::string(Support::StringUtils::Trim(window.GetText(kName))));
       return body(configuration);
     }
   } catch (...) {
