@@ -279,10 +279,14 @@ OwningPtr<IStreamConverter> CreateStreamConverter(EncodingType source, EncodingT
   if (source == target || (source == EncodingType::UsAscii && EncodingTraits::IsAsciiCompatible(target))) {
     return std::make_unique<CopyingConverter>(source, target, terminateTarget);
   }
-  if (const Transcoder transcoder = g_useOptimized ? GetTranscoder(source, target) : nullptr) {
+  if (const Transcoder transcoder = FindTranscoder(source, target)) {
     return std::make_unique<TranscodingConverter>(source, target, terminateTarget, transcoder);
   }
   return std::make_unique<IcuStreamConverter>(source, target, terminateTarget);
+}
+
+Transcoder FindTranscoder(EncodingType source, EncodingType target) {
+  return g_useOptimized ? GetTranscoder(source, target) : nullptr;
 }
 
 void SetUseOptimized(bool useOptimized) { g_useOptimized = useOptimized; }

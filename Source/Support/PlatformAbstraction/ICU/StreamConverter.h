@@ -5,6 +5,7 @@
 
 #include "Support/EncodingType.h"
 #include "Support/OwningPtr.h"
+#include "Support/PlatformAbstraction/ICU/Transcoder.h"
 
 namespace Kovra::Support {
 
@@ -43,6 +44,9 @@ namespace StreamConverterFactory {
 // A conversion between two common encodings refuses broken text; the others substitute it, as ICU does.
 OwningPtr<IStreamConverter> CreateStreamConverter(EncodingType source, EncodingType target,
                                                   bool terminateTarget);
+
+// The step that such a converter takes, for texts that are whole and fit; null if that is left to ICU.
+Transcoder FindTranscoder(EncodingType source, EncodingType target);
 
 // Off, everything but plain copies goes through ICU: a setting for those who suspect the fast way.
 void SetUseOptimized(bool useOptimized);

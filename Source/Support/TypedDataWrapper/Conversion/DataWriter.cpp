@@ -27,6 +27,7 @@ DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
     m_sourceUnitSize = m_unitSize;
   } else {
     m_kind = Kind::Recode;
+    m_transcoder = StreamConverterFactory::FindTranscoder(m_sourceEncoding, m_encoding);
     m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_encoding, m_isTerminated);
   }
 }
@@ -44,6 +45,11 @@ std::size_t DataWriter::GetMaxLength(std::size_t size) const {
 inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
   if (m_error) std::rethrow_exception(m_error);
   try {
+    if (m_isUntouched) {
+      m_isUntouched = false;
+      m_converter->Reset();
+      if (!m_rest.empty()) m_converter->SetSource(m_rest.data(), static_cast<std::int64_t>(m_rest.size()));
+    }
     // The converter writes terminators, too.
     m_converter->SetTarget(target, m_isTerminated ? room + m_unitSize : room);
     const std::int64_t length = m_converter->Convert(true);
@@ -99,10 +105,21 @@ inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t roo
 void DataWriter::Start(const void* data, std::size_t size) {
   m_rest = {static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1)};
   m_divided = {};
-  if (m_kind != Kind::Recode) return;
+  m_isUntouched = true;
   if (m_error) m_error = nullptr;
-  m_converter->Reset();
-  if (size > 0) m_converter->SetSource(data, static_cast<std::int64_t>(size));
+}
+
+// Nearly all values fit as a whole, and need no converter that remembers where it was.
+inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
+  if (!m_transcoder || !m_isUntouched || !HasRoomForTerminator(target)) return false;
+  const auto* const text = reinterpret_cast<const unsigned char*>(m_rest.data());
+  auto* const buffer = reinterpret_cast<unsigned char*>(target.data);
+  SourceBytes source{text, text + m_rest.size()};
+  TargetBytes room{buffer, buffer + GetRoom(target)};
+  if (m_transcoder(source, room) != TranscodeResult::Done) return false;
+  m_rest = {};
+  length = static_cast<std::size_t>(room.next - buffer);
+  return true;
 }
 
 DataWriter::Piece DataWriter::Write(Room target) {
@@ -112,7 +129,7 @@ DataWriter::Piece DataWriter::Write(Room target) {
     length = Copy(m_rest, target);
     m_rest = m_rest.subspan(length);
   } else {
-    length = WriteConverted(target.data, GetRoom(target));
+    if (!RecodeAtOnce(target, length)) length = WriteConverted(target.data, GetRoom(target));
     Terminate(target.data + length, target);
   }
   return {length, HasMore()};

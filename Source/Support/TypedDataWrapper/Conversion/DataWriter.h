@@ -88,6 +88,7 @@ class DataWriter {
   std::size_t MeasureRest();
   std::size_t WriteConverted(std::byte* target, std::size_t room);
   std::size_t Convert(std::byte* target, std::size_t room);
+  bool RecodeAtOnce(Room target, std::size_t& length);
   std::size_t Recode(std::byte* target, std::size_t room);
   std::size_t WriteDigits(std::byte* target, std::size_t room);
   std::size_t PutDigits(std::span<const std::byte> bytes, std::byte* target, std::size_t room) const;
@@ -101,6 +102,8 @@ class DataWriter {
   std::size_t m_sourceUnitSize = 1;  // half a code unit is no text
   std::span<const std::byte> m_rest;
 
+  bool m_isUntouched = false;               // nothing of the value has been written
+  Transcoder m_transcoder = nullptr;        // for values that need no pieces, if there is one
   OwningPtr<IStreamConverter> m_converter;  // has the rest of what is re-encoded
   std::exception_ptr m_error;               // that it met
   std::span<const std::byte> m_divided;     // what is left of characters that were too long for a whole piece
