@@ -493,6 +493,34 @@ TEST_F(LongParameters, OfSeveralSetsComeInOrder) {
   }
 }
 
+// Some values are converted at once, text when it is whole.
+TEST_F(LongParameters, TellWhichSetHasFailed) {
+  std::array<SQLLEN, 4> lengths;
+  lengths.fill(SQL_DATA_AT_EXEC);
+  std::array<SQLUSMALLINT, 4> operations{0, SQL_PARAM_IGNORE}, status;
+  SQLULEN processed = 0;
+  Set(SQL_ATTR_PARAMSET_SIZE, 4);
+  Set(SQL_ATTR_PARAM_OPERATION_PTR, operations.data());
+  Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
+  Set(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
+  for (const SQLSMALLINT type : {SQL_INTEGER, SQL_VARBINARY}) {
+    SCOPED_TRACE(type);
+    status.fill(77);
+    Bind(1, SQL_C_CHAR, type, 10, nullptr, lengths.data());
+    EXPECT_EQ(Execute("?"), "data");
+    SQLPOINTER token;
+    EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+    EXPECT_EQ(Answer(SQLPutData(GetStatement(), const_cast<char*>("12"), 2)), "OK");
+    EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+    SQLRETURN result = SQLPutData(GetStatement(), const_cast<char*>("xy"), 2);
+    if (result == SQL_SUCCESS) result = SQLParamData(GetStatement(), &token);
+    EXPECT_EQ(Answer(result), "22018");
+    EXPECT_EQ(GetPlaces(), "22018 3/1");
+    EXPECT_EQ(status, (std::array<SQLUSMALLINT, 4>{7, 7, 5, 7}));
+    EXPECT_EQ(processed, 3u);
+  }
+}
+
 TEST_F(LongParameters, CanBeGivenUpAtEveryStep) {
   SQLLEN length = SQL_DATA_AT_EXEC;
   SQLPOINTER token;

@@ -69,6 +69,7 @@ class ParameterSets {
   // Of one of these parameters. Throws HY010 when the bindings aren't those any more with which this began.
   Binding GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const;
   std::uint64_t GetBindingGeneration() const { return m_generation; }
+  void SetPushError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }
   const DSI::DSIParameter& GetDescription(std::uint16_t number) const { return m_descriptions[number - 1]; }
 
  private:

@@ -180,8 +180,19 @@ std::optional<ParameterSets::PushedValue> DataAtExecution::FindNextValue() {
   return wanted;
 }
 
+// What is wrong with a value is wrong with its set.
+template <class Step>
+void DataAtExecution::RunOnValue(Step&& step) {
+  try {
+    step();
+  } catch (...) {
+    m_sets.SetPushError(m_value->set);
+    throw;
+  }
+}
+
 bool DataAtExecution::MoveToNextValue(const AppDescriptor& apd) {
-  if (m_value) m_value->Finish();
+  if (m_value) RunOnValue([&] { m_value->Finish(); });
   m_value.reset();
   const auto next = FindNextValue();
   if (!next) return false;
@@ -193,8 +204,10 @@ std::uint64_t DataAtExecution::GetSet() const { return m_value->set; }
 SQLPOINTER DataAtExecution::GetToken() const { return m_value->token; }
 
 void DataAtExecution::PutData(const AppDescriptor& apd, void* data, SQLLEN length) {
-  if (apd.GetGeneration() != m_sets.GetBindingGeneration()) kErrors.bindingsChanged.Throw();
-  m_value->Put(data, length);
+  RunOnValue([&] {
+    if (apd.GetGeneration() != m_sets.GetBindingGeneration()) kErrors.bindingsChanged.Throw();
+    m_value->Put(data, length);
+  });
 }
 
 }  // namespace Kovra::ODBC

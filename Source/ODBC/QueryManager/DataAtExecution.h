@@ -31,6 +31,8 @@ class DataAtExecution {
  private:
   class Value;
 
+  template <class Step>
+  void RunOnValue(Step&& step);
   std::optional<ParameterSets::PushedValue> FindNextValue();
 
   ParameterSets& m_sets;

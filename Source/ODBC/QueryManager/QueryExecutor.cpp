@@ -43,9 +43,9 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
 }
 
 // Runs what works on the parameter sets. The data source counts those that it gets, the application counts
-// all; and afterwards the application may bind anew.
+// all; and afterwards the application may bind anew. If it fails, the application learns how far it came.
 template <class Body>
-auto QueryExecutor::RunMapped(Body&& body) {
+auto QueryExecutor::RunMapped(const ImplParamDescriptor& ipd, Body&& body) {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
   if (statuses.IsPartial()) m_diagnostics.RegisterParameterSetMapper(statuses);
   const struct End {
@@ -59,9 +59,13 @@ auto QueryExecutor::RunMapped(Body&& body) {
   try {
     return body();
   } catch (ErrorException& error) {
+    ReportStatuses(ipd);
     const std::int32_t set = error.GetRowNumber();
     if (set >= 1 && !m_sets.HasReadError())
       error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
+    throw;
+  } catch (...) {
+    ReportStatuses(ipd);
     throw;
   }
 }
@@ -76,14 +80,8 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
                         m_executor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
   m_sets.Start(apd, ipd, CountParameters(apd));
   const bool hasPushedValues = !m_sets.GetPushedValues().empty();
-  if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution) {
-    try {
-      RunMapped([&] { RunSets(std::move(stop)); });
-    } catch (...) {
-      ReportStatuses(ipd);
-      throw;
-    }
-  }
+  if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution)
+    RunMapped(ipd, [&] { RunSets(std::move(stop)); });
   if (!hasPushedValues) return Conclude(apd, ipd);
   m_values.emplace(m_sets, m_executor, m_statement.GetParentConnection().GetTypeFactoryProvider(),
                    m_diagnostics, m_driver.GetDSIDriver().Get(DSI::DSI_DRIVER_PUSH_SIZE));
@@ -98,28 +96,24 @@ void QueryExecutor::RunSets(std::stop_token stop) {
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                          std::stop_token stop) {
-  try {
-    const bool hasNext = RunMapped([&] {
-      if (m_values->MoveToNextValue(apd)) return true;
-      m_executor.FinalizePushedParamData();
-      if (m_executor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
-      return false;
-    });
-    if (!hasNext) {
-      m_values.reset();
-      return Conclude(apd, ipd);
-    }
-  } catch (...) {
-    ReportStatuses(ipd);
-    throw;
+  const bool hasNext = RunMapped(ipd, [&] {
+    if (m_values->MoveToNextValue(apd)) return true;
+    m_executor.FinalizePushedParamData();
+    if (m_executor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
+    return false;
+  });
+  if (!hasNext) {
+    m_values.reset();
+    return Conclude(apd, ipd);
   }
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr())
     *processed = m_sets.GetStatuses().GetApplicationSet(m_values->GetSet() - 1) + 1;
   return SQL_NEED_DATA;
 }
 
-void QueryExecutor::PutData(const AppDescriptor& apd, void* data, SQLLEN length) {
-  RunMapped([&] { m_values->PutData(apd, data, length); });
+void QueryExecutor::PutData(const AppDescriptor& apd, const ImplParamDescriptor& ipd, void* data,
+                            SQLLEN length) {
+  RunMapped(ipd, [&] { m_values->PutData(apd, data, length); });
 }
 
 void QueryExecutor::Cancel() noexcept {
@@ -151,7 +145,7 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
 
 void QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   if (!m_isPending) return;
-  RunMapped([&] {
+  RunMapped(ipd, [&] {
     m_sets.Continue(apd);
     m_executor.ContinueSets(m_sets.GetSets());
     m_sets.Finish();

@@ -25,7 +25,7 @@ class QueryExecutor {
   // While values are sent. What the last of them ends in is the answer of the execution.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   SQLPOINTER GetToken() const { return m_values->GetToken(); }
-  void PutData(const AppDescriptor& apd, void* data, SQLLEN length);
+  void PutData(const AppDescriptor& apd, const ImplParamDescriptor& ipd, void* data, SQLLEN length);
   // Forgets what was sent.
   void Cancel() noexcept;
 
@@ -39,7 +39,7 @@ class QueryExecutor {
   void ReportStatuses(const ImplParamDescriptor& ipd);
   bool HasFailed(SQLULEN arraySize) const;
   template <class Body>
-  auto RunMapped(Body&& body);
+  auto RunMapped(const ImplParamDescriptor& ipd, Body&& body);
 
   DSI::IQueryExecutor& m_executor;
   DSI::IStatement& m_statement;

@@ -575,7 +575,7 @@ SQLRETURN Statement::SQLParamData(SQLPOINTER* value) {
 SQLRETURN Statement::SQLPutData(SQLPOINTER data, SQLLEN lengthOrIndicator) {
   return RunExecution(kPutData, [&](const std::stop_token&) {
     try {
-      m_query->GetParameters()->PutData(*m_apd, data, lengthOrIndicator);
+      m_query->GetParameters()->PutData(*m_apd, *m_ipd, data, lengthOrIndicator);
       m_exchange = Exchange::Sent;
     } catch (...) {
       ReturnToQuery();
