@@ -248,10 +248,27 @@ TEST_F(Parameters, NameTheSetInMessages) {
   Set(SQL_ATTR_PARAMSET_SIZE, 3);
   Set(SQL_ATTR_PARAM_OPERATION_PTR, operations);
   Bind(1, SQL_C_SBIGINT, SQL_INTEGER, 0, values, nullptr);
+  const auto expectPlace = [&](const std::string& column) {
+    EXPECT_EQ(GetPlaces(), "22003 3/" + column);
+    EXPECT_NE(m_application.GetError().find("column " + column + " of row 3"), std::string::npos)
+        << m_application.GetError();
+  };
   EXPECT_EQ(Execute("?"), "22003");
-  EXPECT_EQ(GetPlaces(), "22003 3/1");
-  EXPECT_NE(m_application.GetError().find("column 1 of row 3"), std::string::npos)
-      << m_application.GetError();
+  expectPlace("1");
+
+  SQLLEN lengths[3] = {0, 0, SQL_DATA_AT_EXEC};
+  SQLPOINTER token;
+  Bind(1, SQL_C_SBIGINT, SQL_INTEGER, 0, values, lengths);
+  EXPECT_EQ(Execute("?"), "data");
+  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+  EXPECT_EQ(Answer(SQLPutData(GetStatement(), &values[2], 0)), "22003");
+  expectPlace("1");
+
+  SQLINTEGER numbers[3] = {1, 2, 1000};
+  Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, numbers, nullptr);
+  Bind(2, SQL_C_STINYINT, SQL_INTEGER, 0, values, nullptr, 0, SQL_PARAM_OUTPUT);
+  EXPECT_EQ(Execute("? ?"), "info");
+  expectPlace("2");
 }
 
 TEST_F(Parameters, MayComeBack) {

@@ -261,10 +261,11 @@ void ParameterSets::Write(Output& output, const SetPlace& place) {
         output.writer->Write(output.source.GetValue(), Shift(binding.data, place.GetDataOffset(output.size)),
                              Shift(binding.length, offset), Shift(binding.indicator, offset));
     if (!result) return;
-    const bool isError = result->PostToDiagnostics(m_diagnostics, number, set, false);
-    m_statuses.SetStatus(m_outputs.set, isError ? Error : SuccessWithInfo);
+    const auto row = static_cast<std::int32_t>(place.index + 1);  // which the text of an error may name
+    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, true);
+    m_statuses.SetStatus(m_outputs.set, SuccessWithInfo);
   } catch (ErrorException& error) {
-    error.SetRowNumber(set, false);
+    error.SetRowNumber(set, true);
     error.SetColumnNumber(number, false);
     m_diagnostics.PostError(error);
     m_statuses.SetStatus(m_outputs.set, Error);

@@ -83,8 +83,17 @@ class DataAtExecution::Value {
     throw ODBCException(refusal, {}, static_cast<std::int32_t>(set), m_number);
   }
   void Tell(const ConversionResult* result) const {
-    if (result)
-      result->PostToDiagnostics(m_owner.m_diagnostics, m_number, static_cast<std::int32_t>(set), true);
+    if (!result) return;
+    const auto row = static_cast<std::int32_t>(set);
+    try {
+      // The text of an error may name the set, as the application counts.
+      const std::uint64_t index = m_owner.m_sets.GetStatuses().GetApplicationSet(set - 1);
+      result->PostToDiagnostics(m_owner.m_diagnostics, m_number,
+                                result->IsError() ? static_cast<std::int32_t>(index + 1) : row, true);
+    } catch (ErrorException& error) {
+      error.SetRowNumber(row, true);
+      throw;
+    }
   }
 
   void Convert(void* data, std::size_t size) {
