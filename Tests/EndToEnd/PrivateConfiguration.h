@@ -30,6 +30,9 @@ class PrivateConfiguration {
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", PROJECT_FOLDER "/Resources/odbc.ini", 1);
     setenv("DRILL_CLIENT_DATA", m_folder.GetPath("data").c_str(), 1);
+    // On a desktop, connecting could open a window and wait for somebody.
+    setenv("GDK_BACKEND", "x11", 1);
+    unsetenv("DISPLAY");
     if (std::getenv("OVER_NETWORK")) ReachServer();
   }
 

@@ -117,6 +117,7 @@ class WindowTest : public testing::Test {
     m_folder.Write("user.ini", "");
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", m_folder.GetPath("user.ini").c_str(), 1);
+    setenv("GDK_BACKEND", "x11", 1);  // not the screen of whoever runs the tests
   }
 
   static std::string Add() {
