@@ -119,6 +119,7 @@ class Desktop : public IDesktop {
     GtkWidget* const box =
         gtk_message_dialog_new(m_front, GTK_DIALOG_MODAL, type, buttons, "%s", text.c_str());
     gtk_window_set_title(GTK_WINDOW(box), title.c_str());
+    if (!m_front) gtk_window_set_position(GTK_WINDOW(box), GTK_WIN_POS_CENTER);
     const int answer = gtk_dialog_run(GTK_DIALOG(box));
     gtk_widget_destroy(box);
     gdk_display_flush(gdk_display_get_default());
