@@ -259,9 +259,13 @@ void Form::OpenList(const Field& field) {
     gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
   }
   const auto onClosed = +[](GtkWidget* closed, void*) {
-    // Its choice comes after this signal.
+    // Its choice comes after this signal, and perhaps the end of the window that it belongs to.
     g_idle_add_once(
-        +[](void* widget) { gtk_widget_destroy(GTK_WIDGET(widget)); }, closed);
+        +[](void* widget) {
+          gtk_widget_destroy(GTK_WIDGET(widget));
+          g_object_unref(widget);
+        },
+        g_object_ref(closed));
   };
   g_signal_connect(menu, "selection-done", G_CALLBACK(onClosed), nullptr);
   gtk_widget_show_all(menu);

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 #include "DrillClient/Log.h"
 #include "DrillClient/Server/Fields.h"
@@ -23,9 +25,7 @@ bool IsEnd(const QueryNews& news) {
 }
 
 [[noreturn]] void ThrowFailure(const Message& answer) {
-  std::vector<ServerError> errors(1);
-  ReadMessage(answer.body, errors[0]);
-  throw DrillClientError{QRY_FAILURE, ToText(errors)};
+  throw DrillClientError{QRY_FAILURE, ReadFailure(answer)};
 }
 
 }  // namespace
@@ -35,7 +35,13 @@ Channel::Channel(std::unique_ptr<Transport> transport, std::string serverName, s
       m_serverName(std::move(serverName)),
       m_heartbeat(heartbeat),
       m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-  m_reader = StartThread([this] { read(); });
+  if (m_wake < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+  try {
+    m_reader = StartThread([this] { read(); });
+  } catch (...) {
+    ::close(m_wake);
+    throw;
+  }
 }
 
 Channel::~Channel() {

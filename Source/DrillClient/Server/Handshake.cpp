@@ -100,6 +100,7 @@ HandshakeAnswer Introduce(Welcome& server, const ServerOptions& options, Passwor
                           Deadline deadline) {
   const Message message =
       server.transport->ask(RpcType::Handshake, EncodeHandshake(options, passwordUse), deadline);
+  if (message.mode == MessageMode::Failure) Refuse(ConnectionStatus::HandshakeFailure, ReadFailure(message));
   HandshakeAnswer answer;
   std::string_view infos;
   ReadFields(message.body, Field{3, answer.status}, Field{5, answer.error}, Field{6, infos},
@@ -124,6 +125,9 @@ void CheckMechanism(const HandshakeAnswer& answer, const ServerOptions& options)
     Refuse(
         ConnectionStatus::AuthenticationFailure,
         "The server wants the connection encrypted, which a login by PLAIN can't do; one by KERBEROS can.");
+  if (answer.isEncrypted && answer.maxWrappedSize == 0)  // which SASL takes for no encryption at all
+    Refuse(ConnectionStatus::HandshakeFailure,
+           "The server wants the connection encrypted, but takes no encrypted messages: mend its settings.");
 }
 
 void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer& offer,

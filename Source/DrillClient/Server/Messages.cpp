@@ -122,4 +122,10 @@ QueryNews ReadQueryNews(const Message& message) {
   return news;
 }
 
+std::string ReadFailure(const Message& answer) {
+  std::vector<ServerError> errors(1);
+  ReadMessage(answer.body, errors[0]);
+  return ToText(errors);
+}
+
 }  // namespace Drill

@@ -92,6 +92,8 @@ struct ServerError {
 };
 void ReadMessage(std::string_view bytes, ServerError& error);
 std::string ToText(const std::vector<ServerError>& errors);
+/// Why the server refused a request.
+std::string ReadFailure(const Message& answer);
 
 enum class QueryState : std::int32_t { Completed = 2, Cancelled = 3, Failed = 4 };
 

@@ -148,6 +148,7 @@ std::string SaslClient::encode(std::string_view plain) {
   const void* value = nullptr;
   library.getProperty(m_connection.get(), SASL_MAXOUTBUF, &value);
   const std::size_t most = *static_cast<const unsigned*>(value);
+  if (most == 0) throw ConnectionLost("the server takes no encrypted messages");
   std::string coded;
   while (!plain.empty()) {
     const std::string_view part = plain.substr(0, most);

@@ -157,6 +157,7 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   m_rowsetSize = 0;
   m_readColumn = 0;
   m_truncationCount = 0;
+  m_valueWarnings.TakeHasWarning();  // SQLGetData may have left one
   if (m_isAtEnd) return SQL_NO_DATA;
   if (ard.GetGeneration() != m_generation) {  // the data source learns first which columns are wanted
     const auto lock = ard.LockBindings();
@@ -319,7 +320,11 @@ void ForwardOnlyCursor::SetBulkBuffers(SQLULEN rows, std::uintptr_t offset, SQLU
     const SQLUSMALLINT number = column->GetColumnIndex() + 1;
     const auto bound = std::ranges::find(m_boundColumns, number, &BoundColumn::number);
     const bool isBound = bound != m_boundColumns.end();
-    if (m_bulkGeneration != m_generation) column->SetConverter(isBound ? MakeBulkConverter(*bound) : nullptr);
+    if (m_bulkGeneration != m_generation) {
+      auto converter = isBound ? MakeBulkConverter(*bound) : nullptr;
+      if (isBound && !converter) ThrowAt(number, kErrors.cannotConvert);
+      column->SetConverter(std::move(converter));
+    }
     if (!isBound) {
       column->SetBuffers({}, rows);
       continue;

@@ -83,7 +83,8 @@ kovra_wstring ErrorException::ToString() const {
 
 void ErrorException::LogCurrentException(ILogger* logger, const char* nameSpace, const char* className,
                                          const char* functionName) {
-  if (logger) logger->LogException(nameSpace, className, functionName, GetCurrentErrorException());
+  if (logger && logger->IsWanted(LogLevel::Error))
+    logger->LogException(nameSpace, className, functionName, GetCurrentErrorException());
 }
 
 kovra_wstring DescribeCurrentException(IMessageSource* source, const std::string& locale) {

@@ -59,6 +59,8 @@ int BinaryFile::Open() {
     error = EISDIR;
   } else if (file >= 0) {
     m_stream.reset(fdopen(file, streamMode));
+    // What is appended goes out in one piece, however long it is.
+    if (m_stream && m_mode == OPENMODE_APPEND) std::setvbuf(m_stream.get(), nullptr, _IONBF, 0);
   }
   if (error) Report("Failed to open", error);
   if (!error && m_mode == OPENMODE_SWAP) unlink(m_fileName.c_str());

@@ -48,7 +48,7 @@ void SendStep(const pthread_key_t& key, const char* name, const char* subject) {
   const std::string message = reinterpret_cast<const char*>(socket + 1) + std::string(name) + subject;
   KOVRA_TRACE(3, "socket %d: %s", *socket, message.c_str());
   if (message.size() < kLongestMessage && Send(*socket, message) && ReceiveAnswer(*socket)) return;
-  KOVRA_TRACE(1, "Socket %d is no longer told of steps: ", *socket);
+  KOVRA_TRACE(1, "Socket %d is no longer told of steps", *socket);
   close(*socket);
   *socket = -1;
 }
