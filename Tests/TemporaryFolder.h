@@ -11,8 +11,8 @@ namespace Kovra {
 // An empty folder, gone with the object.
 class TemporaryFolder {
  public:
-  TemporaryFolder() {
-    std::string path = std::filesystem::temp_directory_path() / "halvo-test-XXXXXX";
+  explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+    std::string path = parent / "halvo-test-XXXXXX";
     m_path = mkdtemp(path.data());
   }
   ~TemporaryFolder() { std::filesystem::remove_all(m_path); }

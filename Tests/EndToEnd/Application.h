@@ -32,6 +32,13 @@ inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT
   return std::string(reinterpret_cast<char*>(state)) + ' ' + reinterpret_cast<char*>(text);
 }
 
+// Returns a connection string for the server at "host:port". `settings` take precedence over the defaults.
+inline std::string ReachServer(const std::string& address, const std::string& settings = "") {
+  const std::size_t colon = address.rfind(':');
+  return settings + ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=" + address.substr(0, colon) +
+         ";Port=" + address.substr(colon + 1) + ";AuthenticationType=No Authentication";
+}
+
 // What every application has: an environment, a connection, a statement. Connects at once.
 class Application {
  public:
