@@ -175,7 +175,7 @@ TEST_F(DescriptorTest, DescribesTheColumnsOfAResult) {
       {SQL_DESC_CONCISE_TYPE, {"-9:2", "12:2", "3:2", "93:2", "8:2"}},
       {SQL_DESC_TYPE, {"-9:2", "12:2", "3:2", "9:2", "8:2"}},
       {SQL_DESC_LENGTH, {"10:8", "65536:8", "10:8", "23:8", "15:8"}},
-      {SQL_DESC_OCTET_LENGTH, {"20:8", "65536:8", "12:8", "16:8", "8:8"}},
+      {SQL_DESC_OCTET_LENGTH, {"20:8", "262144:8", "12:8", "16:8", "8:8"}},
       {SQL_DESC_PRECISION, {"10:2", "32767:2", "10:2", "3:2", "53:2"}},
       {SQL_DESC_SCALE, {"0:2", "0:2", "2:2", "3:2", "0:2"}},
       {SQL_DESC_DISPLAY_SIZE, {"10:8", "65536:8", "12:8", "23:8", "24:8"}},

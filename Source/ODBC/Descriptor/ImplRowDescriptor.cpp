@@ -20,20 +20,23 @@ AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT l
   return AttributeData(value);
 }
 
-std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size) {
+// Applications size their buffers by this, so it counts the bytes of the encoding that they receive.
+std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size, EncodingType ansiEncoding) {
   if (type.IsWideCharacterType())
     return size * EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding());
-  return type.IsCharacterOrBinaryType() ? size : type.GetOctetLength();
+  if (type.IsCharacterData()) return EncodingTraits::GetMaxOctetLength(size, ansiEncoding);
+  return type.IsBinaryType() ? size : type.GetOctetLength();
 }
 
-AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEGER odbcVersion) {
+AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEGER odbcVersion,
+                       EncodingType ansiEncoding) {
   const SqlTypeMetadata& type = column.GetMetadata();
   const DSI::DSIColumnMetadata& facts = column.GetColumnMetadata();
   const std::size_t size = type.IsExactNumericType() ? type.GetPrecision() : column.GetColumnSize();
   switch (field) {
     case SQL_COLUMN_LENGTH:
     case SQL_DESC_OCTET_LENGTH:
-      return Clamp<std::int64_t>(GetOctetLength(type, size));
+      return Clamp<std::int64_t>(GetOctetLength(type, size, ansiEncoding));
     case SQL_COLUMN_PRECISION:
       field = SQL_DESC_DATETIME_INTERVAL_PRECISION;
       break;
@@ -158,7 +161,7 @@ AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT 
   if (record == 0) kErrors.noBookmarkColumn.Throw();
   if (record > CountColumns()) kErrors.noDescriptorRecord.Throw();
   return GetField(m_columns->GetColumn(static_cast<std::uint16_t>(record - 1)), field,
-                  GetParentConnection().GetDiagManager().GetODBCVersion());
+                  GetParentConnection().GetDiagManager().GetODBCVersion(), GetAnsiEncoding());
 }
 
 // The field table lets nobody write to the columns.

@@ -1,5 +1,6 @@
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 
+#include <algorithm>
 #include <iterator>
 #include <limits>
 
@@ -176,6 +177,11 @@ std::uint8_t GetMaxBytesPerCodePoint(EncodingType encoding) {
 }
 
 bool IsAsciiCompatible(EncodingType encoding) { return Get(encoding).isAsciiCompatible; }
+
+std::size_t GetMaxOctetLength(std::size_t characters, EncodingType encoding) {
+  const std::size_t bytes = GetMaxBytesPerCodePoint(encoding);
+  return std::min(characters, std::numeric_limits<std::size_t>::max() / bytes) * bytes;
+}
 
 std::size_t GetMaxConvertedLength(std::size_t length, EncodingType from, EncodingType to) {
   if (from == to) return length;

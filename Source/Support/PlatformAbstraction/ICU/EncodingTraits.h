@@ -28,6 +28,9 @@ std::uint8_t GetMaxCodeUnitsPerCodePoint(EncodingType encoding);
 std::uint8_t GetMaxBytesPerCodePoint(EncodingType encoding);
 bool IsAsciiCompatible(EncodingType encoding);
 
+// The most bytes that so many characters can take, which ODBC calls a column's octet length.
+std::size_t GetMaxOctetLength(std::size_t characters, EncodingType encoding);
+
 // The most bytes that `length` bytes of text can take in another encoding.
 std::size_t GetMaxConvertedLength(std::size_t length, EncodingType from, EncodingType to);
 
