@@ -47,7 +47,6 @@ bool SplitNumber(std::string_view text, NumberText& parts) {
   const bool hasSign = text.starts_with('-') || text.starts_with('+');
   parts.isNegative = text.starts_with('-');
   text.remove_prefix(hasSign);
-  if (hasSign && text.empty()) return true;  // a sign alone is a zero
 
   parts.whole = TakeDigits(text);
   parts.hasPoint = text.starts_with('.');

@@ -100,10 +100,9 @@ TEST(ExactNumericTest, ReadsText) {
     std::string text, plain;
     int scale;
   } kValid[] = {
-      {"-", "0", 0},         {"+", "0", 0},           {"000", "0", 0},     {"0.000", "0.000", 3},
-      {"1000", "1000", -3},  {"1000.0", "1000.0", 1}, {"+5.", "5", 0},     {"-0.050", "-0.050", 3},
-      {"1.5E3", "1500", -2}, {"15e-3", "0.015", 3},   {"1e+2", "100", -2}, {"0" + nines, nines, 0},
-      {"0e5", "0", -5},
+      {"000", "0", 0},     {"0.000", "0.000", 3},   {"1000", "1000", -3},  {"1000.0", "1000.0", 1},
+      {"+5.", "5", 0},     {"-0.050", "-0.050", 3}, {"1.5E3", "1500", -2}, {"15e-3", "0.015", 3},
+      {"1e+2", "100", -2}, {"0" + nines, nines, 0}, {"0e5", "0", -5},
   };
   for (const auto& [text, plain, scale] : kValid) {
     const TDWExactNumericType value(text);
@@ -111,10 +110,11 @@ TEST(ExactNumericTest, ReadsText) {
     EXPECT_EQ(value.GetScale(), scale) << text;
   }
   for (const std::string& text :
-       {std::string(), std::string("."), std::string("-."), std::string("e5"), std::string("-e5"),
-        std::string("1.2.3"), std::string("1 "), std::string(" 1"), std::string("--1"), std::string("1e"),
-        std::string("1e+-2"), std::string("1e2x"), std::string("1E40000"), std::string("0.01e-32767"),
-        nines + "9", nines + ".0", "0." + std::string(32768, '0')}) {
+       {std::string(), std::string("-"), std::string("+"), std::string("."), std::string("-."),
+        std::string("e5"), std::string("-e5"), std::string("1.2.3"), std::string("1 "), std::string(" 1"),
+        std::string("--1"), std::string("1e"), std::string("1e+-2"), std::string("1e2x"),
+        std::string("1E40000"), std::string("0.01e-32767"), nines + "9", nines + ".0",
+        "0." + std::string(32768, '0')}) {
     TDWExactNumericType value(7);
     EXPECT_FALSE(value.Set(text, false)) << text;
     EXPECT_FALSE(value.IsValid());
