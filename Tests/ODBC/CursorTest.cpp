@@ -168,7 +168,10 @@ TEST_P(PiecesTest, JoinWhateverTheBufferHolds) {
       ASSERT_LE(size + terminator.size(), capacity);
       joined += buffer.substr(0, length == SQL_NO_TOTAL ? size : length);
       if (!hasRoom) break;
-      ASSERT_GT(size, 0u);  // or nobody would come to the end
+      // Applications take a truncated part as full. Only the two digits of a byte may leave a gap.
+      const std::size_t gap = capacity - terminator.size() - size;
+      const std::size_t step = param.sqlType == SQL_VARBINARY ? 2 * param.unitSize : param.unitSize;
+      ASSERT_TRUE(size > 0 && (length != SQL_NO_TOTAL || gap < step)) << size << " of " << capacity;
     }
     ASSERT_EQ(joined, hasRoom ? param.joined : "") << capacity;
     const SQLRETURN end = hasRoom ? SQL_NO_DATA : SQL_SUCCESS;

@@ -91,15 +91,15 @@ std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
   return length;
 }
 
-inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t room) {
-  if (room == 0) return 0;
-  if (m_divided.empty()) {
-    const std::size_t length = Convert(target, room);
-    if (length > 0 || m_rest.empty()) return length;
-    // Applications that wait for the end of the value must come to it with any buffer.
+inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t room, bool fillsTarget) {
+  std::size_t length = TakeDivided(target, room);
+  if (length < room && !m_rest.empty()) length += Convert(target + length, room - length);
+  // If nothing else fits, a character is divided in any case, so that every buffer size reaches the end.
+  if (length < room && !m_rest.empty() && (fillsTarget || length == 0)) {
     m_divided = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
+    length += TakeDivided(target + length, room - length);
   }
-  return TakeDivided(target, room);
+  return length;
 }
 
 void DataWriter::Start(const void* data, std::size_t size) {
@@ -122,23 +122,26 @@ inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
   return true;
 }
 
-DataWriter::Piece DataWriter::Write(Room target) {
+inline DataWriter::Piece DataWriter::WriteNext(Room target, bool fillsTarget) {
   if (target.data == nullptr) return {0, HasMore()};
   std::size_t length;
   if (m_kind == Kind::Copy) {
     length = Copy(m_rest, target);
     m_rest = m_rest.subspan(length);
   } else {
-    if (!RecodeAtOnce(target, length)) length = WriteConverted(target.data, GetRoom(target));
+    if (!RecodeAtOnce(target, length)) length = WriteConverted(target.data, GetRoom(target), fillsTarget);
     Terminate(target.data + length, target);
   }
   return {length, HasMore()};
 }
 
+// ODBC requires that the two hexadecimal digits of a byte stay together.
+DataWriter::Piece DataWriter::Write(Room target) { return WriteNext(target, m_kind != Kind::Hex); }
+
 DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Room target) {
   if (m_kind == Kind::Recode) {
     Start(data, size);
-    return Write(target);
+    return WriteNext(target, false);
   }
   const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
   const std::size_t length =
@@ -157,7 +160,7 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
 [[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
                                                  std::int64_t& fullLength) {
   Start(data, size);
-  const Piece piece = Write(target);
+  const Piece piece = WriteNext(target, false);
   fullLength = static_cast<std::int64_t>(piece.length + (piece.hasMore ? MeasureRest() : 0));
   const bool isWhole = target.data == nullptr || (!piece.hasMore && HasRoomForTerminator(target));
   return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();

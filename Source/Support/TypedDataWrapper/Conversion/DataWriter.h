@@ -18,8 +18,8 @@ namespace Kovra::Support {
 class TypeMetadata;
 
 // Writes text and bytes into buffers: copied, re-encoded, or bytes as pairs of hexadecimal digits. A value
-// goes into one buffer, of which the rest is lost, or piece by piece into as many as it takes. Either way the
-// first buffer gets the same. Used by one thread at a time.
+// goes into one buffer, of which the rest is lost, or piece by piece into as many as it takes. Used by one
+// thread at a time.
 class DataWriter {
  public:
   // Both must be text or bytes. Text for the application has a terminator in every buffer, a data source's
@@ -51,9 +51,9 @@ class DataWriter {
   // Begins with another value, whose bytes must stay until it has been written.
   void Start(const void* data, std::size_t size);
 
-  // Writes the next piece. The pieces join to the whole value. A piece is empty only when there is no room
-  // for a code unit, or nothing left; characters are divided only if they must. After text that is broken
-  // every further call throws the same error.
+  // Writes the next part of the value. Applications take every part but the last as filling their buffer, so
+  // a character that meets the end of the buffer is divided between two parts. After malformed text every
+  // further call throws the same error.
   struct Piece {
     std::size_t length;  // in bytes, without the terminator
     bool hasMore;
@@ -86,7 +86,8 @@ class DataWriter {
   bool HasMore() const { return !m_rest.empty() || !m_divided.empty(); }
   Report ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength);
   std::size_t MeasureRest();
-  std::size_t WriteConverted(std::byte* target, std::size_t room);
+  Piece WriteNext(Room target, bool fillsTarget);
+  std::size_t WriteConverted(std::byte* target, std::size_t room, bool fillsTarget);
   std::size_t Convert(std::byte* target, std::size_t room);
   bool RecodeAtOnce(Room target, std::size_t& length);
   std::size_t Recode(std::byte* target, std::size_t room);
@@ -106,7 +107,7 @@ class DataWriter {
   Transcoder m_transcoder = nullptr;        // for values that need no pieces, if there is one
   OwningPtr<IStreamConverter> m_converter;  // has the rest of what is re-encoded
   std::exception_ptr m_error;               // that it met
-  std::span<const std::byte> m_divided;     // what is left of characters that were too long for a whole piece
+  std::span<const std::byte> m_divided;     // converted bytes in m_buffer that belong to the next part
   std::byte m_buffer[64];
 };
 
