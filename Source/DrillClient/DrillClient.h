@@ -101,7 +101,7 @@ enum class MinorType : std::int32_t {
 enum class DataMode : std::int32_t { Optional = 0, Required = 1, Repeated = 2 };
 
 /// Bytes of one value, or 0 for types whose values differ in length:
-/// VARCHAR and VAR16CHAR (UTF-8), VARBINARY, and as plain text VARDECIMAL ("-12.50", at most 64 bytes),
+/// VARCHAR and VAR16CHAR (UTF-8), VARBINARY, and as plain text VARDECIMAL ("-12.50", at most 134 digits),
 /// INTERVALYEAR ("1-2"), INTERVALDAY ("3 10:20:30.500") and INTERVAL ("1-2-3 10:20:30.500", at most 128
 /// bytes).
 constexpr std::size_t GetValueWidth(MinorType type) {

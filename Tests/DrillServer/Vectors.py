@@ -21,7 +21,7 @@ _NUMBERS = {
 _GROUPS = {INTERVALDAY: 3, INTERVAL: 4}
 _TO_BYTES = {
     VARCHAR: str.encode,
-    VAR16CHAR: lambda text: text.encode("utf-16-le"),
+    VAR16CHAR: lambda text: ("\ufeff" + text).encode("utf-16-be") if text else b"",
     VARBINARY: bytes,
     VARDECIMAL: lambda digits: digits.to_bytes(digits.bit_length() // 8 + 1, "big", signed=True),
 }

@@ -41,6 +41,13 @@ bool IsOldDecimal(MinorType type) {
          type == MinorType::DECIMAL28DENSE || type == MinorType::DECIMAL38DENSE;
 }
 
+// Fails only the query: the message is well-formed, so the connection remains usable.
+[[noreturn]] void RefuseColumn(const FieldMetadata& field, const std::string& content) {
+  throw DrillClientError{QRY_FAILURE,
+                         "The column \"" + field.name + "\" holds " + content +
+                             ", which the driver can't represent. Use CAST(... AS VARCHAR) to read it."};
+}
+
 // How the server writes values.
 struct Layout {
   std::size_t width;         // bytes of one; 0 where they differ
@@ -133,10 +140,7 @@ class BatchParser {
 
 ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char> bytes) {
   const MinorType type = field.metadata.minorType;
-  if (IsOldDecimal(type))
-    throw DrillClientError{QRY_FAILURE, "The column \"" + field.metadata.name +
-                                            "\" is a DECIMAL of an old kind, which can't be read. "
-                                            "CAST(... AS VARCHAR) reads it as text."};
+  if (IsOldDecimal(type)) RefuseColumn(field.metadata, "a DECIMAL in the format of servers before 1.14");
   const std::optional<Layout> layout = FindLayout(type);
   if (!layout || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);
 
@@ -211,7 +215,8 @@ ValueVector BatchParser::rewrite(const FieldMetadata& field, const ValueVector::
     };
     switch (field.minorType) {
       case MinorType::VARDECIMAL:
-        return DecimalToText(bytes(), field.scale);
+        if (std::optional<std::string> text = DecimalToText(bytes(), field.scale)) return std::move(*text);
+        RefuseColumn(field, "a DECIMAL of more than " + std::to_string(kMaxDecimalDigits) + " digits");
       case MinorType::VAR16CHAR:
         return Utf16ToText(bytes());
       case MinorType::INTERVALYEAR:

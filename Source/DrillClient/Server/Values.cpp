@@ -1,29 +1,43 @@
 #include "DrillClient/Server/Values.h"
 
 #include <algorithm>
-#include <charconv>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
-
-#include "DrillClient/Server/Fields.h"
+#include <span>
 
 namespace Drill {
 namespace {
 
-__extension__ using Wide = unsigned __int128;
-
-constexpr std::int32_t kMostDigits = 38;
 constexpr std::int64_t kDay = 86'400'000;
 constexpr std::int64_t kDaysPerMonth = 30;  // as the server counts where it has to
 
-std::string ToDigits(Wide number) {
-  static constexpr std::uint64_t kStep = 1'000'000'000'000'000'000;
-  std::string lower;
-  for (; number >= kStep; number /= kStep) {
-    const std::string part = std::to_string(static_cast<std::uint64_t>(number % kStep));
-    lower.insert(0, std::string(18 - part.size(), '0') + part);
+// The decimal digits of a two's complement integer, without its sign; nullopt if there are far too many.
+std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
+  // The number is built in groups of 16 digits, the lowest first. A group times 256 fits into 64 bits.
+  static constexpr std::size_t kGroupDigits = 16;
+  static constexpr std::uint64_t kGroupLimit = 10'000'000'000'000'000;
+  std::array<std::uint64_t, kMaxDecimalDigits / kGroupDigits + 1> groups{};
+  std::size_t count = 1;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    // Negating inverts all bits and adds one.
+    std::uint64_t carry = static_cast<unsigned char>(isNegative ? ~bytes[i] : bytes[i]);
+    carry += isNegative && i + 1 == bytes.size();
+    for (std::uint64_t& group : std::span(groups).first(count)) {
+      carry += group << 8;
+      group = carry % kGroupLimit;
+      carry /= kGroupLimit;
+    }
+    if (carry == 0) continue;
+    if (count == groups.size()) return std::nullopt;
+    groups[count++] = carry;
   }
-  return std::to_string(static_cast<std::uint64_t>(number)) + lower;
+  std::string digits = std::to_string(groups[--count]);
+  while (count > 0) {
+    const std::string group = std::to_string(groups[--count]);
+    digits.append(kGroupDigits - group.size(), '0').append(group);
+  }
+  return digits;
 }
 
 // "3 10:20:30.500", for what isn't negative.
@@ -55,29 +69,28 @@ void AppendUtf8(std::string& text, std::uint32_t character) {
 
 }  // namespace
 
-std::string DecimalToText(std::string_view bytes, std::int32_t scale) {
-  if (scale < 0 || scale > kMostDigits) throw DamagedMessage();
+std::optional<std::string> DecimalToText(std::string_view bytes, std::int32_t scale) {
   const bool isNegative = !bytes.empty() && (bytes[0] & 0x80) != 0;
-  Wide number = isNegative ? ~Wide(0) : 0;
-  for (const char byte : bytes) {
-    // What would be shifted out may only repeat the sign.
-    const auto top = static_cast<std::int64_t>(number >> 64) >> 55;
-    if (top != (isNegative ? -1 : 0)) throw DamagedMessage();
-    number = number << 8 | static_cast<unsigned char>(byte);
-  }
-  std::string text = ToDigits(isNegative ? ~number + 1 : number);
-  const auto fraction = static_cast<std::size_t>(scale);
-  if (text.size() <= fraction) text.insert(0, fraction + 1 - text.size(), '0');
-  if (fraction != 0) text.insert(text.size() - fraction, 1, '.');
-  if (isNegative) text.insert(0, 1, '-');
+  std::optional<std::string> text = ToDigits(bytes, isNegative);
+  const auto fraction = static_cast<std::size_t>(std::max(scale, 0));
+  const auto zeros = static_cast<std::size_t>(-std::min<std::int64_t>(scale, 0));
+  if (!text || std::max(text->size() + zeros, fraction) > kMaxDecimalDigits) return std::nullopt;
+  if (zeros != 0 && text != "0") text->append(zeros, '0');
+  if (text->size() <= fraction) text->insert(0, fraction + 1 - text->size(), '0');
+  if (fraction != 0) text->insert(text->size() - fraction, 1, '.');
+  if (isNegative) text->insert(0, 1, '-');
   return text;
 }
 
 std::string Utf16ToText(std::string_view bytes) {
   static constexpr std::uint32_t kReplacement = 0xFFFD;
+  const bool isLittleEndian = bytes.starts_with("\xFF\xFE");
+  if (isLittleEndian || bytes.starts_with("\xFE\xFF")) bytes.remove_prefix(2);
   const auto unitAt = [&](std::size_t i) -> std::uint32_t {
     if (i + 1 >= bytes.size()) return 0;
-    return static_cast<unsigned char>(bytes[i]) | static_cast<unsigned char>(bytes[i + 1]) << 8;
+    const auto first = static_cast<unsigned char>(bytes[i]),
+               second = static_cast<unsigned char>(bytes[i + 1]);
+    return isLittleEndian ? second << 8 | first : first << 8 | second;
   };
   std::string text;
   for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {

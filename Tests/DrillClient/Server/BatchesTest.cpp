@@ -69,8 +69,12 @@ TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
        Optional({1, 1, 0, 1}, Variable(VARCHAR, {0, 3, 3, 3, 9}, "abcGr\xC3\xBC\xC3\x9F")),
        {"abc", "", "NULL", "Gr\xC3\xBC\xC3\x9F"}},
       {4,
-       Variable(VAR16CHAR, {0, 4, 8, 10, 12}, std::string("a\0\xFC\0\x3C\xD8\x0D\xDF\x3C\xD8\x0D\xDF", 12)),
+       Variable(VAR16CHAR, {0, 4, 8, 10, 12}, std::string("\0a\0\xFC\xD8\x3C\xDF\x0D\xD8\x3C\xDF\x0D", 12)),
        {"a\xC3\xBC", "\xF0\x9F\x8C\x8D", "\xEF\xBF\xBD", "\xEF\xBF\xBD"}},
+      {3,  // Only the first byte order mark is one; a second is a character.
+       Variable(VAR16CHAR, {0, 4, 8, 12}, std::string("\xFE\xFF\0a\xFF\xFEz\0\xFE\xFF\xFE\xFF", 12)),
+       {"a", "z", "\xEF\xBB\xBF"}},
+      {2, Variable(VARDECIMAL, {0, 1, 2}, std::string("\xFB\0", 2), -2), {"-500", "0"}},
       {4,
        Variable(VARDECIMAL, {0, 1, 2, 4, 5}, std::string("\x05\xFB\x80\0\0", 5), 2),
        {"0.05", "-0.05", "-327.68", "0.00"}},
@@ -90,26 +94,33 @@ TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
     EXPECT_EQ(ReadColumn(one.rows, one.column), one.values) << int(one.column.type);
 }
 
-TEST(Batches, OldDecimalsSayHowToReadThem) {
-  try {
-    ReadColumn(1, {MinorType::DECIMAL9, DataMode::Required, "1234"});
-    FAIL();
-  } catch (const DrillClientError& error) {
-    EXPECT_NE(error.msg.find("CAST(... AS VARCHAR)"), std::string::npos) << error.msg;
+TEST(Batches, DecimalsThatCannotBeRepresentedSuggestACast) {
+  using enum MinorType;
+  for (const Column& column :
+       {Column{DECIMAL9, DataMode::Required, "1234"},
+        Variable(VARDECIMAL, {0, 56}, std::string(56, '\x7F')),  // 135 digits
+        Variable(VARDECIMAL, {0, 1000}, std::string(1000, '\x80')), Variable(VARDECIMAL, {0, 1}, "\x01", 135),
+        Variable(VARDECIMAL, {0, 1}, "\x01", INT32_MIN)}) {
+    try {
+      ReadColumn(1, column);
+      ADD_FAILURE() << column.data.size() << " bytes with the scale " << column.scale;
+    } catch (const DrillClientError& error) {
+      EXPECT_NE(error.msg.find("CAST(... AS VARCHAR)"), std::string::npos) << error.msg;
+    }
   }
 }
 
 // Every number of digits with every scale. What comes out has to be what was written down at first.
 TEST(Batches, DecimalsOfAllSizesKeepTheirDigits) {
   std::mt19937 random(1);
-  for (int digits = 1; digits <= 38; ++digits) {
+  for (int digits = 1; digits <= 134; ++digits) {
     for (int scale = 0; scale <= digits; ++scale) {
       for (const bool isNegative : {false, true}) {
         std::string text(1, static_cast<char>('1' + random() % 9));
         while (text.size() < static_cast<std::size_t>(digits)) text += static_cast<char>('0' + random() % 10);
 
         // Long multiplication, byte by byte, and the complement for negative ones.
-        std::string bytes(17, '\0');
+        std::string bytes(57, '\0');
         for (const char digit : text) {
           int carry = digit - '0';
           for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte) {
