@@ -11,6 +11,9 @@ namespace Kovra {
 // An authority of the tests' own, which issues certificates as they are asked for.
 class Certificates {
  public:
+  static inline const std::string kLocalHosts = "DNS:localhost,IP:127.0.0.1";
+  static inline const std::string kNewKey = "-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes ";
+
   Certificates() {
     Run("req -x509 " + kNewKey +
         "-keyout authority.key -out authority.pem -subj '/CN=Test authority' -days 2");
@@ -19,13 +22,14 @@ class Certificates {
   std::string GetAuthority() const { return m_folder.GetPath("authority.pem"); }
 
   // For the server's command line. A negative number of days makes a certificate that has expired.
-  std::vector<std::string> Issue(const std::string& hosts = "DNS:localhost,IP:127.0.0.1",
-                                 int days = 2) const {
+  std::vector<std::string> Issue(const std::string& hosts = kLocalHosts, int days = 2,
+                                 const std::string& newKey = kNewKey,
+                                 const std::string& digest = "sha256") const {
     const std::string name = "server" + std::to_string(++m_count);
-    Run("req " + kNewKey + "-keyout " + name +
+    Run("req " + newKey + "-keyout " + name +
         ".key -out request -subj /CN=server -addext subjectAltName=" + hosts);
     Run("x509 -req -in request -copy_extensions copy -CA authority.pem -CAkey authority.key -out " + name +
-        ".pem -days " + std::to_string(days));
+        ".pem -days " + std::to_string(days) + " -" + digest);
     return {"--tls", m_folder.GetPath(name + ".pem"), m_folder.GetPath(name + ".key")};
   }
 
@@ -34,8 +38,6 @@ class Certificates {
     const std::string command = "cd '" + m_folder.GetPath("") + "' && openssl " + arguments + " 2>errors";
     if (std::system(command.c_str()) != 0) throw std::runtime_error("openssl " + arguments + " failed");
   }
-
-  static inline const std::string kNewKey = "-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes ";
 
   TemporaryFolder m_folder;
   mutable int m_count = 0;

@@ -5,7 +5,7 @@
 
 registers each server under the path of its cluster, "/drill/drillbits1" for one, with a state (0 starting, 1 online,
 2 leaving, 3 offline, or nothing for servers that don't say), listens on a free port of 127.0.0.1, prints its number,
-and ends when its standard input does.
+and ends when its standard input does. "%00" in a host is a NUL.
 """
 import socket
 import struct
@@ -14,6 +14,7 @@ import sys
 import tempfile
 import time
 from pathlib import Path
+from urllib.parse import unquote
 
 sys.path.append(str(Path(__file__).parent / "DrillServer"))
 import Messages  # noqa: E402
@@ -88,7 +89,7 @@ def register(client, servers):
         for end in range(1, len(parts) + 1):
             client.create("/" + "/".join(parts[:end]))
         instance = Messages.ServiceInstance(id=str(number), time=1)
-        instance.endpoint.address, instance.endpoint.user_port = host, int(drill_port)
+        instance.endpoint.address, instance.endpoint.user_port = unquote(host), int(drill_port)
         if state:
             instance.endpoint.state = int(state)
         client.create(f"{path}/{number}", instance.SerializeToString())

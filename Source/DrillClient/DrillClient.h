@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <cstring>
@@ -405,11 +406,20 @@ class DrillClientConfig {
 ///   failAfterBatches, delayMs        lose the connection after so many batches; wait before every answer
 class DrillUserProperties {
  public:
+  struct KeyLess {
+    bool operator()(std::string_view left, std::string_view right) const {
+      const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
+      return std::ranges::lexicographical_compare(left, right, {}, lower, lower);
+    }
+  };
+  using Map = std::map<std::string, std::string, KeyLess>;
+
+  /// Keys are case-insensitive. A later value replaces an earlier one.
   void setProperty(const std::string& key, const std::string& value) { m_properties[key] = value; }
-  const std::map<std::string, std::string>& getProperties() const { return m_properties; }
+  const Map& getProperties() const { return m_properties; }
 
  private:
-  std::map<std::string, std::string> m_properties;
+  Map m_properties;
 };
 
 /// A connection. Any thread may send requests, several at a time.

@@ -1,13 +1,11 @@
 #include "DrillClient/Properties.h"
 
-#include <algorithm>
-
 #include "DrillClient/SqlText.h"
 
 namespace Drill {
 
 std::optional<std::string> Properties::find(std::string_view name) const {
-  const auto found = std::ranges::find_if(m_all, [&](const auto& one) { return SameName(one.first, name); });
+  const auto found = m_all.find(std::string(name));
   return found == m_all.end() ? std::nullopt : std::optional(found->second);
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <charconv>
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,7 +15,7 @@ class Properties {
  public:
   explicit Properties(const DrillUserProperties& properties) : m_all(properties.getProperties()) {}
 
-  const std::map<std::string, std::string>& getAll() const { return m_all; }
+  const DrillUserProperties::Map& getAll() const { return m_all; }
   std::optional<std::string> find(std::string_view name) const;
   bool readFlag(std::string_view name, bool otherwise) const;
 
@@ -41,7 +40,7 @@ class Properties {
  private:
   [[noreturn]] static void refuse(std::string_view name, const std::string& value);
 
-  const std::map<std::string, std::string>& m_all;
+  const DrillUserProperties::Map& m_all;
 };
 
 }  // namespace Drill

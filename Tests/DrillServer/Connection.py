@@ -113,6 +113,11 @@ class Connection:
         if kind and self._sent == int(number):
             if kind == "silence":
                 self._is_silent = True
+            elif kind == "inject":
+                message += Messages.to_wire(RESPONSE, coordination_id, Messages.SERVER_META,
+                                            Messages.ServerMetaAnswer(status=OK))
+            elif kind == "success":
+                message = Messages.to_wire(mode, coordination_id, rpc_type, Messages.SaslMessage(status=SASL_SUCCESS))
             elif kind == "damage":
                 message = bytearray(message)
                 chance = random.Random(self._options.seed)

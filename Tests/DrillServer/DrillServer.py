@@ -7,6 +7,7 @@ listens on a free port of 127.0.0.1, prints its number, and ends when its standa
 
   --port N                 listen on this port
   --tls CERTIFICATE KEY    speak TLS; both are PEM files
+  --tls-version V          speak only this version of TLS: TLSv1, TLSv1_1, TLSv1_2 or TLSv1_3
   --user NAME:PASSWORD     ask for a password; may be given for several users
   --mechanisms LIST        offer these ways to authenticate, as "PLAIN,KERBEROS"; KERBEROS takes its key from the file
                            that KRB5_KTNAME names
@@ -27,6 +28,8 @@ Each of these can also be a property that the client sends, as "rowsPerBatch=10"
                              close     hang up instead
                              half      hang up in the middle of it
                              damage    change a random byte of it
+                             inject    append a forged answer to GET_SERVER_META, which SASL doesn't wrap
+                             success   claim instead that the SASL login has succeeded
   --seed N                 other random bytes
 
 Tables that aren't in the databases. Of a column NAME, NAME_required holds the same values and no NULL, and NAME_text
@@ -46,6 +49,7 @@ import asyncio
 import os
 import ssl
 import sys
+import warnings
 from concurrent.futures import ThreadPoolExecutor
 
 from Connection import OPTIONS, Connection
@@ -55,6 +59,10 @@ async def serve(options):
     context = None
     if options.tls and options.fault != "silence@0":
         context = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH)
+        context.set_ciphers("DEFAULT@SECLEVEL=0")  # It is for the client to refuse what is weak.
+        if options.tls_version:
+            warnings.simplefilter("ignore", DeprecationWarning)
+            context.minimum_version = context.maximum_version = ssl.TLSVersion[options.tls_version]
         context.load_cert_chain(*options.tls)
 
     async def accept(reader, writer):
@@ -76,6 +84,7 @@ def parse_arguments():
     parser.add_argument("folder")
     parser.add_argument("--port", type=int, default=0)
     parser.add_argument("--tls", nargs=2)
+    parser.add_argument("--tls-version")
     parser.add_argument("--user", action="append", default=[], type=lambda text: text.split(":", 1))
     parser.add_argument("--mechanisms", type=lambda text: text.split(","))
     parser.add_argument("--encrypt", action="store_true")

@@ -77,7 +77,7 @@ TEST(DrillDeathTest, WritesNoSecretIntoLogsAndTraces) {
 
   const auto connect = [] {
     const std::string settings =
-        "DSN=Drill Sample;AuthenticationType=Plain;UID=somebody;PWD=secret1;"
+        "DSN=Drill Sample;AuthenticationType=Plain;UID=somebody;PWD=secret1;Password=secret4;"
         "AdvancedProperties={token=secret2;QueryTimeout=9;connectStatus=";
     DrillConnection connection;
     std::cerr << connection.Connect(settings + "0}");

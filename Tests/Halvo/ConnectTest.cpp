@@ -17,7 +17,8 @@ using testing::StartsWith;
 std::string DescribeRequest(const HVConnectionSettings& settings) {
   std::string text = GetDrillAddress(settings);
   const Drill::DrillUserProperties properties = GetDrillUserProperties(settings);
-  for (const auto& [key, value] : properties.getProperties()) {
+  for (const auto& [key, value] :
+       std::map(properties.getProperties().begin(), properties.getProperties().end())) {
     const bool isUsual = (key == "schema" && value.empty()) ||
                          (key == "support_complex_types" && value == "false") ||
                          (key == "enableTLS" && value == "false");

@@ -205,6 +205,11 @@ Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadl
     if (options.enforcesSaslEncryption && !(needsLogin && answer.isEncrypted))
       Refuse(ConnectionStatus::HandshakeFailure,
              "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
+    // Unlike PLAIN, the other mechanisms also prove the server's identity.
+    if (!needsLogin && !options.mechanism.empty() && options.mechanism != "PLAIN")
+      Refuse(ConnectionStatus::AuthenticationFailure,
+             "The server asks for no login, so it can't prove its identity by " + options.mechanism +
+                 ". If you trust it, choose another AuthenticationType.");
     if (needsLogin) LogIn(*server.transport, endpoint.host, answer, options, deadline);
     const bool tellsMore = std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0;
     const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, deadline) : Message();

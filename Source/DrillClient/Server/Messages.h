@@ -58,6 +58,8 @@ class MessageAssembler {
   void add(std::size_t size) { (m_memory ? m_size : m_end) += size; }
   /// The next message that is whole. Throws a DamagedMessage.
   std::optional<Message> next();
+  /// Whether next() has returned every byte that was added.
+  bool isEmpty() const { return !m_memory && m_begin == m_end; }
 
  private:
   void beginMessage();

@@ -34,9 +34,27 @@ struct Free {
   void operator()(SSL* connection) const { SSL_free(connection); }
 };
 
+// Empties the thread's queue of OpenSSL errors at both ends of a scope. SSL_get_error needs an empty queue,
+// here as well as in the application's own use of OpenSSL.
+struct ErrorQueueGuard {
+  ErrorQueueGuard() { ERR_clear_error(); }
+  ~ErrorQueueGuard() { ERR_clear_error(); }
+};
+
+// Allows TLS 1.0 and 1.1, and the handshake signatures that these versions prescribe. Lowering the security
+// level would do that too, but would also accept weak certificates and keys, in every version.
+void AllowOldVersions(SSL_CTX* context) {
+  static const auto isSecure = SSL_CTX_get_security_callback(context);
+  SSL_CTX_set_security_callback(context, [](const SSL* tls, const SSL_CTX* owner, int operation, int bits,
+                                            int id, void* subject, void* data) {
+    const bool isOldSignature =
+        operation == SSL_SECOP_SIGALG_SUPPORTED && tls != nullptr && SSL_version(tls) < TLS1_2_VERSION;
+    if (operation == SSL_SECOP_VERSION || isOldSignature) return 1;
+    return isSecure(tls, owner, operation, bits, id, subject, data);
+  });
+}
+
 std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
-  // Else exiting would free what threads of ours still use.
-  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const auto* const protocol = std::ranges::find(kProtocols, options.protocol, &Protocol::name);
   if (protocol == std::end(kProtocols))
     Fail("There is no TLS version \"" + options.protocol + "\"; tlsv12 is one.");
@@ -45,8 +63,7 @@ std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
   if (!context) throw std::bad_alloc();
   SSL_CTX_set_min_proto_version(context.get(), protocol->lowest);
   SSL_CTX_set_max_proto_version(context.get(), protocol->highest);
-  // The old versions need ciphers that are refused otherwise.
-  if (protocol->lowest < TLS1_2_VERSION) SSL_CTX_set_cipher_list(context.get(), "DEFAULT@SECLEVEL=0");
+  if (protocol->lowest < TLS1_2_VERSION) AllowOldVersions(context.get());
   SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
   if (!options.checksCertificate) return context;
 
@@ -73,14 +90,15 @@ class TlsLayer : public Layer {
     if (!isAddress) SSL_set_tlsext_host_name(m_tls.get(), host.c_str());
     if (!checksHost) {
       X509_VERIFY_PARAM_set1_ip(rules, nullptr, 0);
-    } else if (!isAddress) {
-      X509_VERIFY_PARAM_set1_host(rules, host.data(), host.size());
+    } else if (!isAddress &&
+               (host.empty() || X509_VERIFY_PARAM_set1_host(rules, host.data(), host.size()) != 1)) {
+      Fail("The host name can't be compared with a certificate.");
     }
   }
 
   /// Goes on agreeing on keys. False if the server has to answer first.
   bool agree() {
-    ERR_clear_error();
+    const ErrorQueueGuard guard;
     const int result = SSL_do_handshake(m_tls.get());
     if (result == 1) return true;
     if (SSL_get_error(m_tls.get(), result) != SSL_ERROR_WANT_READ) fail();
@@ -98,15 +116,16 @@ class TlsLayer : public Layer {
   }
 
   std::string encode(std::string_view plain) override {
-    ERR_clear_error();
+    const ErrorQueueGuard guard;
     std::size_t written = 0;
-    if (!plain.empty()) SSL_write_ex(m_tls.get(), plain.data(), plain.size(), &written);
+    if (!plain.empty() && SSL_write_ex(m_tls.get(), plain.data(), plain.size(), &written) != 1)
+      throw ConnectionLost("its encryption is broken");
     return takeOutput();
   }
 
   std::string decode(std::string_view coded) override {
     receive(coded);
-    ERR_clear_error();
+    const ErrorQueueGuard guard;
     std::string plain;
     std::array<char, 16 << 10> part;
     std::size_t size = 0;
@@ -163,6 +182,9 @@ void TlsLayer::refuseCertificate() const {
 
 std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
                                 Deadline deadline) {
+  // Without this option, exit() would free what the library's threads still use.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  const ErrorQueueGuard guard;
   const auto context = MakeContext(options);
   auto layer = std::make_unique<TlsLayer>(context.get(), host, options.checksHost);
   bool hasAnswered = false;

@@ -57,6 +57,9 @@ bool PollUntil(std::span<pollfd> ends, Deadline deadline) {
 }
 
 Socket::Socket(const Endpoint& endpoint, Deadline deadline) {
+  // The resolver would stop at the NUL, and so reach another host than the one that is named.
+  if (endpoint.host.find('\0') != endpoint.host.npos)
+    throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
   addrinfo hints{}, *found = nullptr;
   hints.ai_socktype = SOCK_STREAM;
   const int failure = getaddrinfo(endpoint.host.c_str(), endpoint.port.c_str(), &hints, &found);
@@ -103,6 +106,12 @@ void Socket::wait(short events, Deadline deadline) {
 
 void Socket::shutDown() { shutdown(m_descriptor, SHUT_RDWR); }
 
+void Transport::addLayer(std::unique_ptr<Layer> layer) {
+  if (!m_input.isEmpty() || m_decodedAt != m_decoded.size())
+    throw ConnectionLost("unexpected bytes arrived before the encryption began");
+  m_layers.push_back(std::move(layer));
+}
+
 bool Transport::send(std::string_view message) {
   const std::lock_guard lock(m_mutex);
   std::string bytes(message);
@@ -111,6 +120,7 @@ bool Transport::send(std::string_view message) {
   } catch (const ConnectionLost& lost) {
     Log(LogLevel::Error, lost.what());
     m_socket->shutDown();
+    bytes.clear();  // They aren't encrypted.
   }
   m_output += bytes;
   return sendOutput();

@@ -64,7 +64,9 @@ class Transport {
   explicit Transport(std::unique_ptr<Socket> socket) : m_socket(std::move(socket)) {}
 
   Socket& getSocket() { return *m_socket; }
-  void addLayer(std::unique_ptr<Layer> layer) { m_layers.push_back(std::move(layer)); }
+  /// Passes all further bytes through the layer. Throws ConnectionLost if received bytes are still unread,
+  /// because the layer hasn't authenticated them.
+  void addLayer(std::unique_ptr<Layer> layer);
 
   /// Sends what the socket takes, and keeps the rest for flush(). What a lost connection doesn't take any
   /// more is dropped: whoever receives will hear of it. False if something is left.

@@ -1,5 +1,7 @@
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
 
+#include <algorithm>
+
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/ErrorException.h"
 #include "Support/StringUtils.h"
@@ -17,6 +19,7 @@ constexpr VersionName kVersionNames[] = {
     {"1.0", "0", TlsVersion::Tls10},
     {"1.1", "1", TlsVersion::Tls11},
     {"1.2", "2", TlsVersion::Tls12},
+    {"1.3", "1.3", TlsVersion::Tls13},
     {"UNRESTRICTED", "UNRESTRICTED", TlsVersion::Unrestricted},
 };
 
@@ -30,11 +33,16 @@ TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise) {
   return otherwise;
 }
 
+std::string TlsVersionToString(TlsVersion version) {
+  if (version == TlsVersion::Unrestricted) return {};
+  return std::ranges::find(kVersionNames, version, &VersionName::version)->name;
+}
+
 void ThrowTlsVersionError(TlsVersion minimum, std::int32_t component) {
   const char16_t* key = u"DSSslConnectErrorLowerThanMinTls";
   Support::MessageParameters parameters;
   if (minimum != TlsVersion::Unrestricted) {
-    parameters = {std::string("TLS ") + kVersionNames[static_cast<int>(minimum)].name};
+    parameters = {"TLS " + TlsVersionToString(minimum)};
   } else if (DSProductHelper::GetProductSetting("allow-ssl2-and-ssl3") == "1") {
     key = u"DSSslConnectionToNonSslServerError";
   } else {

@@ -209,6 +209,7 @@ Drill::DrillUserProperties GetDrillUserProperties(const HVConnectionSettings& se
   if (!settings.useExactTlsProtocolVersion) {
     properties.setProperty("TLSProtocol", settings.minTls == TlsVersion::Tls10   ? "tlsv1+"
                                           : settings.minTls == TlsVersion::Tls11 ? "tlsv11+"
+                                          : settings.minTls == TlsVersion::Tls13 ? "tlsv13+"
                                                                                  : "tlsv12+");
   } else if (!protocol.empty() && protocol != "tlsv1+" && protocol != "tlsv11+" && protocol != "tlsv12+") {
     properties.setProperty("TLSProtocol", protocol);

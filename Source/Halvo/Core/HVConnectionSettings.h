@@ -94,17 +94,20 @@ struct HVSetting {
                std::int32_t Settings::*, std::uint32_t Settings::*,
                void (*)(const Support::kovra_wstring& value, Settings& settings)>
       target;
-  // For SETTINGS.md. What is not for users has no meaning there.
+  // For SETTINGS.md, which omits settings without a meaning. `byDefault` describes a default that is no fixed
+  // value; a fixed one is the initial value in HVConnectionSettings.
   std::string_view byDefault = {}, meaning = {};
 
   Need (*getNeed)(const Settings& settings) = [](const Settings&) { return Need::Optional; };
-  std::string (*getDefault)() = nullptr;          // for a value that is missing or empty
-  const char* emptyError = nullptr;               // why it can't be empty
-  const char16_t* strongerKey = nullptr;          // another name of it, which counts first
-  const char16_t* olderKey = nullptr;             // another name of it, which counts last
-  bool isSecret = false;                          // no log shows it
-  std::int32_t least = INT32_MIN, otherwise = 0;  // a smaller number becomes `otherwise`
-  bool isForClient = false;                       // the Drill client gets it, too
+  std::string (*getDefault)() = nullptr;  // for a value that is missing or empty
+  const char* emptyError = nullptr;       // why it can't be empty
+  const char16_t* strongerKey = nullptr;  // another name of it, which counts first
+  const char16_t* olderKey = nullptr;     // another name of it, which counts last
+  bool isSecret = false;                  // no log shows it
+  bool weakensSecurity = false;           // a flag that an unknown word leaves off; it turns other flags on
+  std::int32_t least = INT32_MIN;
+  std::optional<std::int32_t> otherwise = {};  // replaces a number below `least`; if unset, the default does
+  bool isForClient = false;                    // the Drill client gets it, too
 
   // The value that counts among those given: the first that isn't empty. Null if none is given.
   const Support::Variant* Find(const DSI::DSIConnSettingRequestMap& given) const;
@@ -118,8 +121,8 @@ std::span<const HVSetting> GetAdvancedProperties();
 // Makes a record of what is given. Throws when something is missing or can't be understood.
 HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                             Support::ILogger& log);
-// The same as far as it can be understood: for who looks at settings that aren't complete. Adds what is missing
-// to the response, if there is one, as required or optional.
+// The same as far as it can be understood: for who looks at settings that aren't complete. Adds what is
+// missing to the response, if there is one, as required or optional.
 HVConnectionSettings PreviewConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                                DSI::DSIConnSettingResponseMap* missing = nullptr);
 

@@ -24,7 +24,7 @@ constexpr Flag kFlags[] = {
      &HVConnectionSettings::disableCertificateVerification},
     {kUseSystemTrustStore, u"UseSystemTrustStore", &HVConnectionSettings::useSystemTrustStore},
 };
-const std::vector<std::string> kVersions = {"1.0", "1.1", "1.2"};  // by TlsVersion
+const std::vector<std::string> kVersions = {"1.0", "1.1", "1.2", "1.3"};
 
 class Dialog : public IWindowHandler {
  public:
@@ -63,7 +63,7 @@ class Dialog : public IWindowHandler {
     using DriverSupport::DSProductHelper::GetProductSetting;
     if (version == TlsVersion::Unrestricted && GetProductSetting("allow-ssl2-and-ssl3") != "1")
       version = ParseTlsVersion(GetProductSetting("min-tls"), TlsVersion::Tls12);
-    return version == TlsVersion::Unrestricted ? "" : kVersions[static_cast<int>(version)];
+    return DriverSupport::DSSslUtils::TlsVersionToString(version);
   }
 
   static void Enable(IWindow& window) {

@@ -8,6 +8,7 @@
 #include "DSI/Client/ODBCIniReader.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ConfigurationReader.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
@@ -96,7 +97,9 @@ void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& val
 }
 
 std::string ConnectionSettings::GetLoggedValue(const kovra_wstring& key, const Variant& value) const {
-  return m_connection->IsSensitiveSettingKey(key) ? "***" : value.GetStringValue();
+  const bool isSecret =
+      m_connection->IsSensitiveSettingKey(key) || Support::IsSecretSettingName(key.GetAsUtf8());
+  return isSecret ? "***" : value.GetStringValue();
 }
 
 void ConnectionSettings::LogSettings(const char* origin, const DSIConnSettingRequestMap& settings) const {

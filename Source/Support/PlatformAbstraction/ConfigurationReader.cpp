@@ -15,13 +15,6 @@ namespace {
 
 using StringUtils::Trim;
 
-bool IsSecret(std::string_view key) {
-  const std::string name = StringUtils::ToLower(key);
-  for (const char* word : {"pwd", "password", "token", "secret"})
-    if (name.find(word) != name.npos) return true;
-  return false;
-}
-
 // The text of a value without the quotes around it; nothing if they don't match.
 std::optional<std::string_view> Unquote(std::string_view value) {
   if (value.size() < 2 || (value.front() != '\'' && value.front() != '"')) return value;
@@ -64,7 +57,7 @@ IniSection ReadIniSection(const std::string& path, const std::string& sectionNam
     const std::string key(Trim(line.substr(0, equals)));
     section.settings.insert_or_assign(Utf8ToWString(key), Utf8ToWString(*value));
     KOVRA_TRACE(3, "Key=\"%s\" Value=\"%s\"", key.c_str(),
-                IsSecret(key) ? "***" : std::string(*value).c_str());
+                IsSecretSettingName(key) ? "***" : std::string(*value).c_str());
   }
   return section;
 }
@@ -79,6 +72,13 @@ Variant ConvertRegistryValue(const std::string& text) {
 }
 
 }  // namespace
+
+bool IsSecretSettingName(std::string_view name) {
+  const std::string lowerCase = StringUtils::ToLower(name);
+  for (const char* word : {"pwd", "pass", "token", "secret"})
+    if (lowerCase.find(word) != lowerCase.npos) return true;
+  return false;
+}
 
 bool IniFileConfigurationReader::LoadConfiguration(SettingMap& settings, const std::string& fileName,
                                                    const std::string& sectionName) {

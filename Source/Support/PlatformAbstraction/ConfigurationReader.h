@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 
 #include "Support/Variant.h"
 #include "Support/kovra_wstring.h"
@@ -15,6 +16,10 @@ struct SettingNameLess {
   }
 };
 using SettingMap = std::map<kovra_wstring, Variant, SettingNameLess>;
+
+// Whether the name suggests a secret, as "Password" or "AccessToken" do. Logs and traces hide such values
+// even if the driver doesn't know the setting.
+bool IsSecretSettingName(std::string_view name);
 
 namespace IniFileConfigurationReader {
 

@@ -3,49 +3,14 @@
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 #include <thread>
 
-#include "Certificates.h"
-#include "EndToEnd/Application.h"
-#include "ServerProcess.h"
+#include "Connecting.h"
 
 namespace Kovra {
 namespace {
 
 using namespace std::chrono_literals;
-using Options = std::vector<std::string>;
-
-const Certificates& GetCertificates() {
-  static const Certificates certificates;
-  return certificates;
-}
-
-// A connection string for a server of the test's own. What comes first in it holds.
-std::string Reach(const std::string& port, const std::string& settings = "") {
-  return settings +
-         ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=127.0.0.1;AuthenticationType=No "
-         "Authentication;AdvancedProperties={HandshakeTimeout=2};Port=" +
-         port;
-}
-
-// The diagnostic of a connection that isn't made.
-std::string GetRefusal(const std::string& connectionString) {
-  SQLHENV environment;
-  SQLHDBC connection;
-  SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
-  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
-  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
-  const SQLRETURN result = SQLDriverConnect(connection, nullptr, ToSql(connectionString), SQL_NTS, nullptr, 0,
-                                            nullptr, SQL_DRIVER_NOPROMPT);
-  const std::string text = result == SQL_ERROR ? GetDiagnostic(SQL_HANDLE_DBC, connection) : "connected";
-  SQLDisconnect(connection);
-  SQLFreeHandle(SQL_HANDLE_DBC, connection);
-  SQLFreeHandle(SQL_HANDLE_ENV, environment);
-  return text;
-}
-
-const std::string kAda = "AuthenticationType=Plain;UID=ada;PWD=secret";
 
 TEST(Server, CanBeReachedInEveryWay) {
   const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
@@ -202,17 +167,14 @@ TEST(Server, KerberosProvesWhoIsWho) {
 }
 
 TEST(Server, IsFoundThroughZooKeeper) {
-  if (!std::filesystem::exists("/usr/share/java/zookeeper.jar"))
-    GTEST_SKIP() << "Without ZooKeeper: ./install-packages zookeeper";
+  SKIP_WITHOUT_ZOOKEEPER();
   const DrillServer server;
   const std::string running = "127.0.0.1:" + server.port;
-  ServerProcess zooKeeper({PROJECT_FOLDER "/Tests/ZooKeeperServer.py", "/drill/drillbits1=" + running + ":1",
-                           "/drill/drillbits1=127.0.0.1:1:1", "/drill/drillbits1=127.0.0.1:2:3",
-                           "/own/root/id=" + running + ":", "/drill/resting=" + running + ":2"});
-  const std::string quorum =
-      "ConnectionType=ZooKeeper;ZKQuorum=127.0.0.1:1,127.0.0.1:" + zooKeeper.ReadLine();
+  const ZooKeeperServer zooKeeper({"/drill/drillbits1=" + running + ":1", "/drill/drillbits1=127.0.0.1:1:1",
+                                   "/drill/drillbits1=127.0.0.1:2:3", "/own/root/id=" + running + ":",
+                                   "/drill/resting=" + running + ":2"});
   const auto reach = [&](const std::string& cluster) {
-    return Reach("1", quorum + ";ZKClusterID=" + cluster);
+    return zooKeeper.ReachCluster(cluster, "ZKQuorum=127.0.0.1:1," + zooKeeper.GetAddress());
   };
   for (const char* cluster : {"drillbits1", "drillbits1", "drillbits1", "drillbits1", "/own/root/id"}) {
     Application application(reach(cluster));

@@ -1,0 +1,91 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <openssl/err.h>
+
+#include "Connecting.h"
+
+namespace Kovra {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+Options WithVersion(Options server, const char* version) {
+  server.insert(server.end(), {"--tls-version", version});
+  return server;
+}
+
+TEST(Security, TlsIsNoWeakerThanTheSettingsSay) {
+  const Certificates& authority = GetCertificates();
+  const Options good = authority.Issue(), foreign = authority.Issue("DNS:elsewhere"),
+                rsa = authority.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:2048 -nodes "),
+                shortKey = authority.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:768 -nodes "),
+                weakDigest = authority.Issue(Certificates::kLocalHosts, 2, Certificates::kNewKey, "sha1");
+  const Certificates others;
+  const std::string trusting = "SSL=1;TrustedCerts=" + authority.GetAuthority() + ";",
+                    distrusting = "SSL=1;TrustedCerts=" + others.GetAuthority() + ";";
+  const struct {
+    Options server;
+    std::string settings;
+    const char* outcome;
+  } cases[] = {
+      {{}, trusting + "AdvancedProperties={EnableTLS=false}", "TLS"},
+      {good, distrusting + "AdvancedProperties={DisableCertVerification=true}", "not trusted"},
+      {foreign, trusting + "AdvancedProperties={DISABLEHOSTVERIFICATION=true}", "another host"},
+      {good, distrusting + "DisableCertificateVerification=off", "not trusted"},
+      {good, distrusting + "DisableCertificateVerification=Yes", "connected"},
+      {foreign, trusting + "DisableHostVerification=never", "another host"},
+      {good, trusting + "UseSystemTrustStore=none", "connected"},
+      {WithVersion(good, "TLSv1_2"), trusting + "Min_TLS=1.3", "TLS"},
+      {WithVersion(good, "TLSv1_3"), trusting + "Min_TLS=1.3", "connected"},
+      {WithVersion(rsa, "TLSv1"), trusting + "Min_TLS=1.0", "connected"},
+      {WithVersion(good, "TLSv1_1"), trusting + "TLSProtocol=tlsv11", "connected"},
+      {WithVersion(rsa, "TLSv1"), trusting + "Min_TLS=1.1", "TLS"},
+      {shortKey, trusting + "Min_TLS=1.0", "too weak"},
+      {weakDigest, trusting + "Min_TLS=1.0", "too weak"},
+      {WithVersion(shortKey, "TLSv1"), trusting + "Min_TLS=1.0", "too weak"},
+      {good, "SSL=1;TrustedCerts=/nowhere", "could not be read"},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
+    const DrillServer server(one.server);
+    EXPECT_THAT(GetRefusal(Reach(server.port, one.settings)), HasSubstr(one.outcome));
+    // An error that is left in the queue would fail the application's next call on its own TLS socket.
+    EXPECT_EQ(ERR_peek_error(), 0u);
+  }
+}
+
+// Message 1 answers the handshake, and messages 2 to 4 are the login.
+TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
+  const KerberosServer kerberos({"drill/localhost"});
+  const struct {
+    Options server;
+    const char *state, *partOfText;
+  } cases[] = {
+      {{}, "28000", "can't prove its identity"},
+      {{"--mechanisms", "KERBEROS", "--fault", "success@2"}, "28000", ""},
+      {{"--mechanisms", "KERBEROS", "--fault", "success@3"}, "28000", ""},
+      {{"--mechanisms", "KERBEROS", "--encrypt", "--fault", "inject@4"},
+       "08S01",
+       "before the encryption began"},
+  };
+  for (const auto& one : cases) {
+    const DrillServer server(one.server);
+    EXPECT_THAT(GetRefusal(Reach(server.port, "AuthenticationType=Kerberos;Host=localhost")),
+                AllOf(StartsWith(one.state), HasSubstr(one.partOfText)))
+        << testing::PrintToString(one.server);
+  }
+}
+
+TEST(Security, ANulInAHostNameFromZooKeeperIsRefused) {
+  SKIP_WITHOUT_ZOOKEEPER();
+  const DrillServer server(GetCertificates().Issue("DNS:elsewhere"));
+  const ZooKeeperServer zooKeeper({"/drill/forged=localhost%00.example:" + server.port + ":1"});
+  EXPECT_THAT(
+      GetRefusal(zooKeeper.ReachCluster("forged", "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority())),
+      HasSubstr("NUL"));
+}
+
+}  // namespace
+}  // namespace Kovra
