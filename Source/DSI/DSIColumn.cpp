@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "Support/ILogger.h"
 #include "Support/TypedDataWrapper/MurmurHash3.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlValueTypes.h"
@@ -50,6 +51,15 @@ std::unique_ptr<IHasher> DSIColumn::CreateValueHasher(std::uint32_t seed) const 
                        : kMakeHasher[type - TDW_SQL_CHAR]();
   hasher->SetSeed(seed);
   return hasher;
+}
+
+void DSIColumn::LogColumn(ILogger* log) const {
+  if (!log) return;
+  log->LogFunctionEntrance("Kovra::DSI", "DSIColumn", "LogColumn");
+  KOVRA_LOG(*log, LogLevel::Trace, "Kovra::DSI", "DSIColumn", "LogColumn", "\tName: %s",
+            m_metadata.name.GetAsUtf8().c_str());
+  KOVRA_LOG(*log, LogLevel::Trace, "Kovra::DSI", "DSIColumn", "LogColumn", "\tType: %s",
+            m_type->GetTypeName().GetAsUtf8().c_str());
 }
 
 }  // namespace Kovra::DSI

@@ -11,8 +11,9 @@
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::Support {
+class ILogger;
 class SqlTypeMetadata;
-}
+}  // namespace Kovra::Support
 
 namespace Kovra::DSI {
 
@@ -48,6 +49,8 @@ class DSIColumn {
   // Hashes the column's values as their SqlData holds them; equal values give equal hashes. Null for types
   // that only the data source knows.
   std::unique_ptr<IHasher> CreateValueHasher(std::uint32_t seed) const;
+  // Logs the name and the type name at trace level. A null logger is allowed.
+  void LogColumn(Support::ILogger* log) const;
 
  private:
   std::shared_ptr<const Support::SqlTypeMetadata> m_type;

@@ -33,12 +33,18 @@ inline constexpr Int16Property DSI_DRIVER_CHAR_ENCODING{14};   // of values of t
 inline constexpr Int16Property DSI_DRIVER_WCHAR_ENCODING{15};  // of values of the wide character types
 inline constexpr TextProperty DSI_DRIVER_XOPEN_CLI_YEAR{16};
 inline constexpr UInt32Property DSI_DRIVER_LEADING_ZERO{17};  // 1: "0.5" instead of ".5"
+// The MEMORY and SWAP properties hold the driver-wide settings of a memory manager, for data sources that
+// have one. The ODBC layer and the Drill driver don't read them.
+inline constexpr UInt16Property DSI_DRIVER_MEMORY_STRATEGY{18};
+inline constexpr UIntNativeProperty DSI_DRIVER_MEMORY_LIMIT{19};
 // 1: connections get the credentials of the process's user
 inline constexpr UInt32Property DSI_DRIVER_LOCAL_CREDENTIALS{20};
 // 1: an interval's leading field is filled with zeros
 inline constexpr UInt32Property DSI_DRIVER_PAD_INTERVALS{21};
 // 1: catalog patterns are matched here, not by the data source
 inline constexpr UInt32Property DSI_DRIVER_FILTER_CATALOG_RESULTS{22};
+inline constexpr UInt16Property DSI_DRIVER_MEMORY_THRESHOLD_PERCENT{23};
+inline constexpr TextProperty DSI_DRIVER_RESERVED_24{24};
 // 1: a fraction of zeros is written
 inline constexpr UInt32Property DSI_DRIVER_KEEP_TIMESTAMP_FRACTION{25};
 inline constexpr UInt32Property DSI_DRIVER_KEEP_TIME_FRACTION{26};
@@ -48,14 +54,17 @@ inline constexpr UInt32Property DSI_DRIVER_ASYNC_DBC_FUNCTIONS{28};
 inline constexpr UInt32Property DSI_DRIVER_STATEMENTS_LOCK_ALONE{29};
 // 1: SQLDescribeCol gives SQL_DESC_PRECISION, not SQL_DESC_LENGTH
 inline constexpr UInt32Property DSI_DRIVER_DESCRIBE_WITH_PRECISION{30};
+inline constexpr UIntNativeProperty DSI_DRIVER_SWAP_DISK_LIMIT{31};
 // 1: text read as bytes is brought to the driver's encoding
 inline constexpr UInt32Property DSI_DRIVER_RECODE_TEXT_AS_BINARY{32};
+inline constexpr UInt32Property DSI_DRIVER_SWAP_FILE_ENCRYPTION{33};
 // 0: connecting without a prompt checks no settings first
 inline constexpr UInt32Property DSI_DRIVER_EXCHANGE_SETTINGS{34};
 // 1: auto-commit can't be switched off before connecting
 inline constexpr UInt32Property DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT{35};
 // 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted
 inline constexpr UInt32Property DSI_DRIVER_TRANSLATION_ATTRIBUTES{37};
+inline constexpr UInt32Property DSI_DRIVER_RESERVED_38{38};
 inline constexpr Int32Property DSI_DRIVER_TRACE_QUERIES{40};  // 4: query texts are traced
 
 // Behind the environment attributes.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DSI/DSIException.h"
+#include "Support/ILogger.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::DSI {
@@ -17,6 +18,11 @@ std::uint16_t DSIResultSetColumns::GetColumnIndex(const Support::kovra_wstring& 
       m_columns, name, [](const DSIColumn& column) { return column.GetColumnMetadata().name; });
   if (column != m_columns.end()) return static_cast<std::uint16_t>(column - m_columns.begin());
   KOVRA_THROW(DSIException(u"InvalidColumnName", {name}));
+}
+
+void DSIResultSetColumns::LogColumns(Support::ILogger* log) const {
+  if (log) log->LogFunctionEntrance("Kovra::DSI", "DSIResultSetColumns", "LogColumns");
+  for (const DSIColumn& column : m_columns) column.LogColumn(log);
 }
 
 }  // namespace Kovra::DSI

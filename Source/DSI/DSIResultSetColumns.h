@@ -22,6 +22,9 @@ class DSIResultSetColumns {
   }
   std::uint16_t GetColumnIndex(const Support::kovra_wstring& name) const;
 
+  // Logs every column at trace level. A null logger is allowed.
+  void LogColumns(Support::ILogger* log) const;
+
  private:
   std::vector<DSIColumn> m_columns;
 };

@@ -59,6 +59,9 @@ void MapCase(std::u16string& text, Function map, Option option) {
   text = std::move(mapped);
 }
 
+// ICU takes a null name for its default locale.
+const char* GetLocaleName(LocaleMode mode) { return mode == LocaleMode::Default ? nullptr : "en_US"; }
+
 }  // namespace
 
 kovra_wstring::kovra_wstring(const char* text) : kovra_wstring(text, kNullTerminated, EncodingType::Utf8) {}
@@ -214,8 +217,13 @@ kovra_wstring& kovra_wstring::TruncateAtNul(std::int64_t start) {
   return *this;
 }
 
-kovra_wstring& kovra_wstring::ToUpper() {
-  MapCase(m_text, u_strToUpper, "en_US");
+kovra_wstring& kovra_wstring::ToLower(LocaleMode mode) {
+  MapCase(m_text, u_strToLower, GetLocaleName(mode));
+  return *this;
+}
+
+kovra_wstring& kovra_wstring::ToUpper(LocaleMode mode) {
+  MapCase(m_text, u_strToUpper, GetLocaleName(mode));
   return *this;
 }
 

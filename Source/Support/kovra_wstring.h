@@ -17,6 +17,9 @@ class SqlData;
 // "i" are two letters for users whose language has a dotless i.
 enum class ComparisonMode { CaseInsensitive, CaseInsensitiveInLocale };
 
+// Selects the rules of case mapping: those of ICU's default locale, or those of en_US, which suit keywords.
+enum class LocaleMode { Default, UnitedStates };
+
 // The string type of the whole driver: UTF-16 text, or NULL, which is not the empty string (a catalog
 // argument that is NULL doesn't restrict anything, an empty one does). Lengths and indices count UTF-16
 // code units; -1 stands for "not found". Not synchronised.
@@ -85,7 +88,9 @@ class kovra_wstring {
   kovra_wstring& Trim();                // white space at both ends
   kovra_wstring& TrimTrailingBlanks();  // spaces and tabs at the end
   kovra_wstring& TruncateAtNul(std::int64_t start = 0);
-  kovra_wstring& ToUpper();  // the same in every locale
+  // Full Unicode case mapping, which can change the length.
+  kovra_wstring& ToLower(LocaleMode mode = LocaleMode::UnitedStates);
+  kovra_wstring& ToUpper(LocaleMode mode = LocaleMode::UnitedStates);
   // Folded so that the capital I with a dot, "I" and "i" are one letter in every locale.
   kovra_wstring GetCaseFolded() const;
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sql.h>
 
 #include <set>
 #include <sstream>
@@ -42,6 +43,19 @@ TEST(Log, FileHasWhatLevelAndNamespaceLetThrough) {
   EXPECT_THAT(line, testing::HasSubstr("Class::Function: [Kovra][DSI]"));
   EXPECT_THAT(line, testing::HasSubstr("n%s"));
   EXPECT_FALSE(std::getline(lines, line));
+}
+
+TEST(Log, ColumnsLogTheirNamesAndTypesLiterally) {
+  const TemporaryFolder folder;
+  const StartedLibrary library("LogPath=" + folder.GetPath("") + "\nLogLevel=6\n");
+  DSIColumnMetadata column;
+  column.name = u"100%s";
+  DSIResultSetColumns columns;
+  columns.AddColumn({Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_INTEGER), column});
+  columns.LogColumns(nullptr);
+  DSIFileLogger log("columns.log");
+  columns.LogColumns(&log);
+  EXPECT_THAT(folder.Read("columns.log"), testing::ContainsRegex("\tName: 100%s\n.*\tType: INTEGER\n"));
 }
 
 TEST(Log, RollsOverUnderThreadsWithoutLosingALine) {

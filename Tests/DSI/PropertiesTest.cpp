@@ -37,6 +37,25 @@ TEST_F(Properties, ThatNobodyHasAreErrors) {
   EXPECT_EQ(GetThrownKey([&] { m_statement.GetProperty(-1); }), "DSIStmtPropNotFound HY000");
 }
 
+TEST(DriverProperties, TakeValidMemoryManagerSettings) {
+  const std::tuple<const char*, std::int32_t, std::int64_t> cases[] = {
+      {"MemoryManagerStrategy=3", DSI_DRIVER_MEMORY_STRATEGY, 3},
+      {"MemoryManagerStrategy=7", DSI_DRIVER_MEMORY_STRATEGY, 2},
+      {"MemoryManagerMemoryLimit=0", DSI_DRIVER_MEMORY_LIMIT, 1024},
+      {"MemoryManagerMemoryLimit=70000", DSI_DRIVER_MEMORY_LIMIT, 70000},
+      {"MemoryManagerThresholdPercent=0", DSI_DRIVER_MEMORY_THRESHOLD_PERCENT, 0},
+      {"MemoryManagerThresholdPercent=101", DSI_DRIVER_MEMORY_THRESHOLD_PERCENT, 80},
+      {"MemoryManagerSwapDiskLimit=5", DSI_DRIVER_SWAP_DISK_LIMIT, 5},
+      {"MemoryManagerSwapDiskLimit=5GB", DSI_DRIVER_SWAP_DISK_LIMIT, 0},
+      {"EncryptSwapFile=1", DSI_DRIVER_SWAP_FILE_ENCRYPTION, 1},
+      {"EncryptSwapFile=true", DSI_DRIVER_SWAP_FILE_ENCRYPTION, 0},
+  };
+  for (const auto& [setting, property, expected] : cases) {
+    const StartedLibrary library(setting);
+    EXPECT_EQ(GetCurrentDriver()->GetProperty(property).GetIntegerValue(), expected) << setting;
+  }
+}
+
 TEST_F(Properties, OfAConnectionComeBackWithReset) {
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");
   EXPECT_EQ(GetText(DSI_CONN_COLLATION_SEQ), u"UTF-16LE_BINARY");

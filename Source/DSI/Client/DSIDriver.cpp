@@ -1,6 +1,8 @@
 #include "DSI/Client/DSIDriver.h"
 
 #include <algorithm>
+#include <charconv>
+#include <limits>
 #include <string_view>
 
 #include "DSI/Client/DSIFileLogger.h"
@@ -30,19 +32,26 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_WCHAR_ENCODING, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
     {DSI_DRIVER_XOPEN_CLI_YEAR, u"1995"},
     {DSI_DRIVER_LEADING_ZERO, 0},
+    {DSI_DRIVER_MEMORY_STRATEGY, 2},
+    {DSI_DRIVER_MEMORY_LIMIT, 1024},
     {DSI_DRIVER_LOCAL_CREDENTIALS, 0},
     {DSI_DRIVER_PAD_INTERVALS, 0},
     {DSI_DRIVER_FILTER_CATALOG_RESULTS, 1},
+    {DSI_DRIVER_MEMORY_THRESHOLD_PERCENT, 80},
+    {DSI_DRIVER_RESERVED_24, nullptr},
     {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, 0},
     {DSI_DRIVER_KEEP_TIME_FRACTION, 0},
     {DSI_DRIVER_PLAIN_ZERO, 1},
     {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 1},
     {DSI_DRIVER_STATEMENTS_LOCK_ALONE, 1},
     {DSI_DRIVER_DESCRIBE_WITH_PRECISION, 1},
+    {DSI_DRIVER_SWAP_DISK_LIMIT, 0},
     {DSI_DRIVER_RECODE_TEXT_AS_BINARY, 0},
+    {DSI_DRIVER_SWAP_FILE_ENCRYPTION, 0},
     {DSI_DRIVER_EXCHANGE_SETTINGS, 1},
     {DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT, 0},
     {DSI_DRIVER_TRANSLATION_ATTRIBUTES, 0},
+    {DSI_DRIVER_RESERVED_38, 1},
     {DSI_DRIVER_TRACE_QUERIES, 4},
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
@@ -53,6 +62,25 @@ bool IsHostWithoutAsync() {
                                                 "msqry32.exe", "msquery32.exe", "qvconnect32.exe"};
   const std::string path = Support::StringUtils::ToLower(Support::Platform::GetApplicationPath());
   return std::ranges::any_of(kHosts, [&](std::string_view host) { return path.ends_with(host); });
+}
+
+// Sets a property from the text of a setting. The default stays unless the text is a number within the range.
+template <class T>
+void SetIfInRange(IPropertySource& driver, Property<T> property, const std::string& text,
+                  std::uint32_t minimum, std::uint32_t maximum = std::numeric_limits<std::uint32_t>::max()) {
+  std::uint32_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error == std::errc() && end == text.data() + text.size() && number >= minimum && number <= maximum)
+    driver.Set(property, static_cast<T>(number));
+}
+
+void ReadMemoryManagerSettings(IPropertySource& driver) {
+  using namespace Support::KovraSettingReader;
+  SetIfInRange(driver, DSI_DRIVER_MEMORY_STRATEGY, GetMemoryManagerStrategy(), 1, 3);
+  SetIfInRange(driver, DSI_DRIVER_MEMORY_LIMIT, GetMemoryManagerMemoryLimit(), 1);
+  SetIfInRange(driver, DSI_DRIVER_MEMORY_THRESHOLD_PERCENT, GetMemoryManagerThresholdPercent(), 0, 100);
+  SetIfInRange(driver, DSI_DRIVER_SWAP_DISK_LIMIT, GetMemoryManagerSwapDiskLimit(), 0);
+  if (GetEncryptSwapFile() == "1") driver.Set(DSI_DRIVER_SWAP_FILE_ENCRYPTION, 1);
 }
 
 }  // namespace
@@ -68,6 +96,7 @@ DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
     Set(DSI_DRIVER_ASYNC_MODE, 0);
     Set(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 0);
   }
+  ReadMemoryManagerSettings(*this);
 }
 
 Support::ILogger& DSIDriver::GetDriverLog() {

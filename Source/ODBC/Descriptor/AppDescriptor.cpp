@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "ODBC/Descriptor/TypeFields.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
@@ -11,10 +12,6 @@ namespace Kovra::ODBC {
 namespace {
 
 std::atomic<std::uint64_t> s_lastGeneration = 0;
-
-void CheckBufferType(SQLSMALLINT cType) {
-  if (!FindCType(cType)) kErrors.unknownCType.Throw();
-}
 
 }  // namespace
 
@@ -38,9 +35,8 @@ void AppDescriptor::Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data
 
 AppDescriptorRecord AppDescriptor::MakeRecord(SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                               SQLLEN* lengthOrIndicator) const {
-  CheckBufferType(cType);
   AppDescriptorRecord record = MakeRecord();
-  record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+  record.SetBufferType(cType);
   record.SetField(SQL_DESC_OCTET_LENGTH, AttributeData(std::int64_t{capacity}));
   record.SetField(SQL_DESC_OCTET_LENGTH_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
   record.SetField(SQL_DESC_INDICATOR_PTR, AttributeData(static_cast<void*>(lengthOrIndicator)));
@@ -55,8 +51,7 @@ void AppDescriptor::StoreRecord(SQLUSMALLINT number, const AppDescriptorRecord& 
 }
 
 AppDescriptorRecord AppDescriptor::MakeRecord() const {
-  const auto& types = GetParentConnection().GetDSIConnection().GetTypeFactoryProvider();
-  return {types.GetSqlCTypeMetadataFactory(), GetAnsiEncoding()};
+  return {GetParentConnection().GetDSIConnection().GetTypeFactoryProvider(), GetAnsiEncoding()};
 }
 
 // The record, or what one is that was never set.
@@ -119,8 +114,7 @@ SqlCTypeMetadata AppDescriptor::GetBufferType(SQLUSMALLINT column, SQLSMALLINT c
   const auto number = static_cast<SQLSMALLINT>(std::min<SQLUSMALLINT>(column, SHRT_MAX));
   AppDescriptorRecord record = FindRecord(number);
   if (cType != SQL_ARD_TYPE) {
-    CheckBufferType(cType);
-    record.SetField(SQL_DESC_CONCISE_TYPE, AttributeData(cType));
+    record.SetBufferType(cType);
   } else if (!m_records.contains(number)) {
     kErrors.noSuchColumn.Throw();
   }
@@ -148,6 +142,10 @@ void AppDescriptor::SetRecordField(SQLSMALLINT number, SQLSMALLINT field, const 
   AppDescriptorRecord record = FindRecord(number);
   record.SetField(field, value);
   Store(number, record);
+}
+
+AttributeData AppDescriptor::GetCustomField(SQLSMALLINT number, SQLSMALLINT field) const {
+  return GetCustomTypeField(FindRecord(number).GetBinding().type, field);
 }
 
 void AppDescriptor::CopyRecordsFrom(const Descriptor& source) {

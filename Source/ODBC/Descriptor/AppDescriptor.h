@@ -60,6 +60,7 @@ class AppDescriptor final : public Descriptor {
   void SetCount(SQLSMALLINT count) override;
   AttributeData GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const override;
   void SetRecordField(SQLSMALLINT number, SQLSMALLINT field, const AttributeData& value) override;
+  AttributeData GetCustomField(SQLSMALLINT number, SQLSMALLINT field) const override;
   void CopyRecordsFrom(const Descriptor& source) override;
 
   AppDescriptorRecord MakeRecord() const;

@@ -13,10 +13,15 @@ bool IsNumber(const TypeMetadata& type) { return type.IsExactNumericType() || ty
 
 }  // namespace
 
-AppDescriptorRecord::AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding)
-    : m_factory(&factory),
+AppDescriptorRecord::AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding)
+    : m_types(&types),
       m_charEncoding(charEncoding),
-      m_binding{factory.CreateNewSqlCTypeMetadata(SQL_C_DEFAULT)} {}
+      m_binding{types.GetSqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(SQL_C_DEFAULT)} {}
+
+void AppDescriptorRecord::SetBufferType(SQLSMALLINT cType) {
+  if (!IsConciseType(cType)) kErrors.unknownCType.Throw();
+  SetConciseType(cType);
+}
 
 AttributeData AppDescriptorRecord::GetField(SQLSMALLINT field) const {
   const SqlCTypeMetadata& type = m_binding.type;
@@ -107,15 +112,17 @@ void AppDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value
       m_binding.data = static_cast<std::byte*>(value.GetPointerValue());
       return;
     default:
-      kErrors.noSuchRecordField.Throw();
+      return type.SetField(field, value);
   }
   m_binding.data = nullptr;
 }
 
-bool AppDescriptorRecord::IsConciseType(SQLSMALLINT cType) const { return FindCType(cType) != nullptr; }
+bool AppDescriptorRecord::IsConciseType(SQLSMALLINT cType) const {
+  return m_types->GetSqlCTypeUtilities().IsSupportedType(cType);
+}
 
 void AppDescriptorRecord::ApplyConciseType(SQLSMALLINT cType) {
-  SqlCTypeMetadata type = m_factory->CreateNewSqlCTypeMetadata(cType);
+  SqlCTypeMetadata type = m_types->GetSqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(cType);
   type.SetOctetLength(m_binding.type.GetOctetLength());
   if (type.IsCharacterType()) type.SetEncoding(m_charEncoding);
   m_binding.type = type;

@@ -5,6 +5,7 @@
 #include "ODBC/Descriptor/DescriptorRecord.h"
 #include "Support/AttributeData.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::ODBC {
 
@@ -21,10 +22,14 @@ struct Binding {
 // changes its type unbinds it, because the buffer was meant for the old one.
 class AppDescriptorRecord final : public DescriptorRecord {
  public:
-  // Of type SQL_C_DEFAULT. The factory must outlive the record; `charEncoding` is that of SQL_C_CHAR.
-  AppDescriptorRecord(const SqlCTypeMetadataFactory& factory, EncodingType charEncoding);
+  // Of type SQL_C_DEFAULT. `types` must outlive the record; `charEncoding` is that of SQL_C_CHAR.
+  AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding);
 
   const Binding& GetBinding() const { return m_binding; }
+
+  // Sets the C type that SQLBindCol, SQLBindParameter or SQLGetData was given. Throws HY003 if it is neither
+  // a standard C type nor one of the data source.
+  void SetBufferType(SQLSMALLINT cType);
 
   // These know the record fields of application descriptors. A value that can't be is thrown, and then
   // changes nothing.
@@ -35,7 +40,7 @@ class AppDescriptorRecord final : public DescriptorRecord {
   bool IsConciseType(SQLSMALLINT cType) const override;
   void ApplyConciseType(SQLSMALLINT cType) override;
 
-  const SqlCTypeMetadataFactory* m_factory;
+  const TypeFactoryProvider* m_types;
   EncodingType m_charEncoding;
   Binding m_binding;
 };

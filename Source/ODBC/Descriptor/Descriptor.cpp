@@ -67,11 +67,16 @@ void Descriptor::CheckWritable(const DescriptorField& field) const {
   kErrors.readOnlyField.Throw();
 }
 
+AttributeData Descriptor::ReadField(SQLSMALLINT record, SQLSMALLINT id, const DescriptorField& field) const {
+  if (&field == &DescriptorFields::kCustom) return GetCustomField(record, id);
+  return field.isHeader ? ReadHeader(id) : GetRecordField(record, id);
+}
+
 SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const ValueOut& value) {
   return RunOnField(std::shared_lock(m_lock), "SQLGetDescField", record, id,
                     [&](const DescriptorField& field) {
                       if (!Allows(field, Read)) ThrowUnknownField();
-                      const AttributeData data = field.isHeader ? ReadHeader(id) : GetRecordField(record, id);
+                      const AttributeData data = ReadField(record, id, field);
                       if (id == SQL_DESC_BIND_TYPE) {
                         value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
                       } else {
@@ -84,7 +89,9 @@ SQLRETURN Descriptor::SQLSetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const
   return RunOnField(std::lock_guard(m_lock), "SQLSetDescField", record, id,
                     [&](const DescriptorField& field) {
                       CheckWritable(field);
-                      const AttributeData data = value.GetData(field.type);
+                      const bool isCustom = &field == &DescriptorFields::kCustom;
+                      const AttributeData data =
+                          value.GetData(isCustom ? GetCustomField(record, id).GetType() : field.type);
                       field.isHeader ? WriteHeader(id, data) : SetRecordField(record, id, data);
                     });
 }

@@ -55,6 +55,10 @@ class Descriptor : public HandleObject {
   virtual void SetCount(SQLSMALLINT count) = 0;
   virtual AttributeData GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const = 0;
   virtual void SetRecordField(SQLSMALLINT record, SQLSMALLINT field, const AttributeData& value) = 0;
+  // Reads a driver-defined field. Throws HY091 if the record has no such field.
+  virtual AttributeData GetCustomField(SQLSMALLINT record, SQLSMALLINT field) const {
+    return GetRecordField(record, field);
+  }
   // Copies the types of columns or parameters.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
@@ -69,6 +73,7 @@ class Descriptor : public HandleObject {
     return field.*m_access & access;
   }
   void CheckWritable(const DescriptorField& field) const;
+  AttributeData ReadField(SQLSMALLINT record, SQLSMALLINT id, const DescriptorField& field) const;
   AttributeData ReadHeader(SQLSMALLINT field) const;
   void WriteHeader(SQLSMALLINT field, const AttributeData& value);
 

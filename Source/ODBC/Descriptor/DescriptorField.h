@@ -93,8 +93,9 @@ inline constexpr DescriptorField kFields[] = {
 };
 static_assert(std::ranges::is_sorted(kFields, {}, &DescriptorField::id));
 
-// Stands for the fields that aren't in the table: the data source may have given its columns some.
-inline constexpr DescriptorField kCustom{0, nullptr, WString, kRecord, None, None, Read};
+// Stands for every field that isn't in the table. The data source may define such fields for its types and
+// columns; the value of each field determines its type.
+inline constexpr DescriptorField kCustom{0, nullptr, WString, kRecord, ReadWrite, ReadWrite, Read};
 
 // Null for a field that no descriptor has.
 constexpr const DescriptorField* Find(SQLSMALLINT id) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ODBC/Descriptor/ImplRowDescriptor.h"
+#include "ODBC/Descriptor/TypeFields.h"
 
 namespace Kovra::ODBC {
 
@@ -121,6 +122,10 @@ void ImplParamDescriptor::SetRecordField(SQLSMALLINT number, SQLSMALLINT field, 
   ImplParamDescriptorRecord record = FindRecord(number);
   record.SetField(field, value);
   Store(number, record);
+}
+
+AttributeData ImplParamDescriptor::GetCustomField(SQLSMALLINT number, SQLSMALLINT field) const {
+  return GetCustomTypeField(*FindRecord(number).GetParameter().type, field);
 }
 
 void ImplParamDescriptor::CopyRecordsFrom(const Descriptor& source) {

@@ -46,6 +46,7 @@ class ImplParamDescriptor final : public Descriptor, public DSI::IParameterRegis
   void SetCount(SQLSMALLINT count) override;
   AttributeData GetRecordField(SQLSMALLINT number, SQLSMALLINT field) const override;
   void SetRecordField(SQLSMALLINT number, SQLSMALLINT field, const AttributeData& value) override;
+  AttributeData GetCustomField(SQLSMALLINT number, SQLSMALLINT field) const override;
   void CopyRecordsFrom(const Descriptor& source) override;
 
   const TypeFactoryProvider& GetTypes() const;

@@ -168,7 +168,7 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
     case SQL_DESC_DATA_PTR:  // only to test what was set
       return CheckConsistency(*m_parameter.type);
     default:
-      kErrors.noSuchRecordField.Throw();
+      return ChangeType([&](SqlTypeMetadata& type) { type.SetField(field, value); });
   }
 }
 

@@ -52,8 +52,13 @@ AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMA
     case kDescTypeNullable:
       return AttributeData(type.GetNullable());
     default:
-      kErrors.noSuchField.Throw();
+      return GetCustomTypeField(type, field);
   }
+}
+
+AttributeData GetCustomTypeField(const TypeMetadata& type, SQLSMALLINT field) {
+  if (!type.GetFieldMap().contains(field)) kErrors.noSuchField.Throw();
+  return type.GetField(field);
 }
 
 }  // namespace Kovra::ODBC

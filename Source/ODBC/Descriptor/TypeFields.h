@@ -8,8 +8,11 @@
 namespace Kovra::ODBC {
 
 // What the record of a column or a parameter says of its SQL type. `size` is the column size. Throws HY091
-// for a field that isn't about types.
+// for a field that is neither a standard field of types nor defined by this type.
 AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMALLINT field,
                            SQLINTEGER odbcVersion);
+
+// Reads a driver-defined field of a C or SQL type. Throws HY091 if the type doesn't define it.
+AttributeData GetCustomTypeField(const TypeMetadata& type, SQLSMALLINT field);
 
 }  // namespace Kovra::ODBC

@@ -51,6 +51,11 @@ inline std::string GetLogNamespace() { return ReadSetting("LogNamespace"); }
 inline std::string GetLogFileSize() { return ReadSetting("LogFileSize"); }
 inline std::string GetLogFileCount() { return ReadSetting("LogFileCount"); }
 inline std::string GetLogType() { return ReadSetting("LogType"); }
+inline std::string GetEncryptSwapFile() { return ReadSetting("EncryptSwapFile"); }
+inline std::string GetMemoryManagerStrategy() { return ReadSetting("MemoryManagerStrategy"); }
+inline std::string GetMemoryManagerMemoryLimit() { return ReadSetting("MemoryManagerMemoryLimit"); }
+inline std::string GetMemoryManagerThresholdPercent() { return ReadSetting("MemoryManagerThresholdPercent"); }
+inline std::string GetMemoryManagerSwapDiskLimit() { return ReadSetting("MemoryManagerSwapDiskLimit"); }
 
 bool GetUseLogPrefix();
 bool GetTraceToStdErr();

@@ -17,6 +17,7 @@ void SqlCTypeMetadata::SetType(const SqlCTypeRow& row, EncodingType encoding) {
   m_precision = row.precision;
   m_scale = row.scale;
   m_radix = row.radix;
+  m_fields.reset();
 }
 
 void SqlCTypeMetadata::CheckValidity() const {

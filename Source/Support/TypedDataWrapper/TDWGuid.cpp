@@ -1,8 +1,10 @@
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
+#include <bit>
 #include <charconv>
 #include <string>
 
+#include "Support/BytesToHex.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
@@ -24,7 +26,7 @@ bool ReadHex(std::string_view text, std::size_t at, T& out) {
 
 template <class T>
 void WriteHex(std::array<char, 36>& text, std::size_t at, T value) {
-  for (std::size_t i = 2 * sizeof(T); i-- > 0; value >>= 4) text[at + i] = "0123456789ABCDEF"[value & 0xF];
+  BytesToHex(&value, sizeof value, &text[at], std::endian::native == std::endian::little);
 }
 
 bool Parse(std::string_view text, TDWGuid& out) {

@@ -2,7 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
+#include <memory>
 
+#include "Support/AttributeData.h"
 #include "Support/EncodingType.h"
 #include "Support/TypedDataWrapper/TDWType.h"
 
@@ -13,6 +16,8 @@ namespace Kovra::Support {
 // Belongs to one column, parameter or descriptor record; not synchronised.
 class TypeMetadata {
  public:
+  using FieldMap = std::map<std::int16_t, AttributeData>;
+
   virtual ~TypeMetadata() = default;
 
   TDWType GetTDWType() const { return m_type; }
@@ -53,6 +58,16 @@ class TypeMetadata {
   // Throws a BadTypeMetadataException when precision and scale can't be.
   virtual void CheckValidity() const = 0;
 
+  // Driver-defined descriptor fields, by the identifiers that applications pass to SQLGetDescField and
+  // SQLSetDescField. The standard types have none. A data source's metadata factory defines them after it has
+  // set the type; the initial value also fixes the type of the field's values.
+  void DefineField(std::int16_t field, AttributeData initialValue);
+  const FieldMap& GetFieldMap() const;
+  // These throw InvalidOperationException for a field that isn't defined or a value of another type. The
+  // metadata class of a data source's SQL type may override SetField to refuse values.
+  const AttributeData& GetField(std::int16_t field) const;
+  virtual void SetField(std::int16_t field, AttributeData value);
+
  protected:
   TypeMetadata() = default;
   TypeMetadata(const TypeMetadata&) = default;
@@ -68,6 +83,8 @@ class TypeMetadata {
   EncodingType m_encoding = EncodingType::None;
   std::size_t m_octetLength = 0;
   std::size_t m_length = 0;
+  // Null if there are no fields. Copies of the metadata share the map, so a change replaces it.
+  std::shared_ptr<const FieldMap> m_fields;
 };
 
 }  // namespace Kovra::Support

@@ -91,6 +91,7 @@ TEST(WStringTest, Edits) {
   EXPECT_EQ(kovra_wstring(std::u16string(u"a\0b\0", 4)).TruncateAtNul(2),
             kovra_wstring(std::u16string(u"a\0b", 3)));
   EXPECT_EQ(kovra_wstring(u"Straße").ToUpper(), kovra_wstring(u"STRASSE"));
+  EXPECT_EQ(kovra_wstring(u"TITLE ΟΔΟΣ").ToLower(), kovra_wstring(u"title οδος"));
 }
 
 TEST(WStringTest, ReplacesByRegularExpression) {

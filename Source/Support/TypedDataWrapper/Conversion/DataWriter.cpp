@@ -1,5 +1,6 @@
 #include "Support/TypedDataWrapper/Conversion/DataWriter.h"
 
+#include "Support/BytesToHex.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/TypedDataWrapper/Conversion/FormattedText.h"
 #include "Support/TypedDataWrapper/TextOptions.h"
@@ -66,9 +67,8 @@ std::size_t DataWriter::PutDigits(std::span<const std::byte> bytes, std::byte* t
                                   std::size_t room) const {
   std::byte* out = target;
   for (const std::byte byte : bytes.first(std::min(bytes.size(), room / m_unitSize / 2))) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
-    const auto value = static_cast<std::uint8_t>(byte);
-    const char digits[] = {kDigits[value >> 4], kDigits[value & 15]};
+    char digits[2];
+    BytesToHex(&byte, 1, digits);
     out = PutCharacters(out, digits, 2, m_encoding);
   }
   return static_cast<std::size_t>(out - target);
