@@ -68,6 +68,14 @@ std::optional<std::uint64_t> Execute(IStatement& statement, const Support::kovra
   return rowCount;
 }
 
+void LogOutcome(Support::ILogger& log, std::size_t index, const BatchEntry& entry) {
+  const bool hasFailed = !entry.errors.empty();
+  const char* const outcome = hasFailed ? "ERRORS" : entry.rowCount ? "KNOWN_ROWCOUNT" : "UNKNOWN_ROWCOUNT";
+  const unsigned long long rowCount = hasFailed ? 0 : entry.rowCount.value_or(0);
+  KOVRA_LOG(log, LogLevel::Debug, "Kovra::DSI", "IStatement", "ExecuteBatch",
+            "Result for statement %zu is %s(%llu)", index, outcome, rowCount);
+}
+
 }  // namespace
 
 BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& texts, std::stop_token stop) {
@@ -81,6 +89,9 @@ BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& 
   result.reserve(texts.size());
   BatchWarningListener listener(*this);
   for (const Support::kovra_wstring& text : texts) {
+    if (translates)
+      KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::DSI", "IStatement", "ExecuteBatch",
+                "Query before IConnection::ToNativeSql: %s", text.GetAsUtf8().c_str());
     const Support::kovra_wstring sql = translates ? connection.ToNativeSQL(text, stop) : text;
     if (tracesQueries)
       KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::DSI", "IStatement", "ExecuteBatch", "Executing query: %s",
@@ -92,6 +103,7 @@ BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& 
       listener.PostError(Support::GetCurrentErrorException());
     }
     entry.errors = listener.TakeErrors();
+    LogOutcome(GetLog(), result.size() - 1, entry);
     if (entry.errors.empty()) continue;
     entry.rowCount.reset();
     if (stopsAtError || stop.stop_requested()) break;

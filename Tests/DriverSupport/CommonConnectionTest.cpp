@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "DSI/TestDataSource.h"
 #include "DriverSupport/Core/DSCommonConnection.h"
@@ -33,8 +33,8 @@ class Connection : public DSCommonConnection {
 };
 
 TEST(CommonConnection, LooksForSettingsWhereItsProductSays) {
-  const DSI::StartedLibrary library;
   const TemporaryFolder folder;
+  const DSI::StartedLibrary library("LogLevel=5\nLogPath=" + folder.GetPath(""));
   DSProductHelper::SetProductInfo({folder.Write("x.did", "<product/>"), "Kovra", "Driver", "1"});
   Support::KovraSettingReader::SetIniFileName(
       folder.Write("x.ini", "[Driver]\nOldTableLen=30\nMaxColumnNameLen=40\n"));
@@ -60,6 +60,9 @@ TEST(CommonConnection, LooksForSettingsWhereItsProductSays) {
     connection.Connect(settings);
     EXPECT_EQ(connection.Get(DSI::DSI_CONN_MAX_TABLE_NAME_LEN), expected);
   }
+  EXPECT_THAT(folder.Read("driver.log"),
+              testing::HasSubstr(
+                  "Successfully read alias OldTableLen of MaxTableNameLen from driver-wide configurations."));
 }
 
 }  // namespace

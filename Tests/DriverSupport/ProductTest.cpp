@@ -85,9 +85,9 @@ TEST_F(ProductTest, LogsEventsOnlyWhenAskedForInCapitals) {
 }
 
 TEST_F(ProductTest, HasTheTextsOfDialogs) {
-  EXPECT_EQ(LoadStringResource(114), u"OK");
+  EXPECT_EQ(LoadStringResource(StringId::Ok), u"OK");
   try {
-    LoadStringResource(136);
+    LoadStringResource(StringId{});
     FAIL();
   } catch (const Support::ErrorException& error) {
     EXPECT_EQ(error.GetMessageKey(), u"DSStringResourceError");

@@ -11,11 +11,52 @@
 
 namespace Kovra::SetupWindow {
 
-// A user who follows a script, and windows without a screen. Each line is a step; controls have their ids:
-//   1031=Sales   types a text, or chooses an entry of a list
-//   !1028        clicks; the next steps are those of the window that this opens
-//   v1023        opens a list
-//   ?1055        writes down what the control looks like
+// The names by which scripts and records refer to controls.
+inline const std::map<std::string, int> kControlNames = {
+    {"AdvancedProperties", kAdvancedProperties},
+    {"AuthenticationType", kAuthenticationType},
+    {"Cancel", kCancel},
+    {"Catalog", kCatalog},
+    {"ClusterId", kClusterId},
+    {"ClusterIdLabel", kClusterIdLabel},
+    {"DelegationUser", kDelegationUser},
+    {"Description", kDescription},
+    {"DisableAsync", kDisableAsync},
+    {"Direct", kDirect},
+    {"EnableSsl", kEnableSsl},
+    {"Explorer", kExplorer},
+    {"Host", kHost},
+    {"KrbServiceHost", kKrbServiceHost},
+    {"KrbServiceName", kKrbServiceName},
+    {"LogLevel", kLogLevel},
+    {"LogPath", kLogPath},
+    {"LoggingOptions", kLoggingOptions},
+    {"MinimumTlsVersion", kMinimumTlsVersion},
+    {"Name", kName},
+    {"Ok", kOk},
+    {"Password", kPassword},
+    {"Port", kPort},
+    {"Quorum", kQuorum},
+    {"Schema", kSchema},
+    {"SpnRequired", kSpnRequired},
+    {"SslOk", kSslOk},
+    {"SslOptions", kSslOptions},
+    {"Test", kTest},
+    {"TestResult", kTestResult},
+    {"Title", kTitle},
+    {"TrustedCertificate", kTrustedCertificate},
+    {"UseOnlySspi", kUseOnlySspi},
+    {"User", kUser},
+    {"Version", kVersion},
+    {"ZooKeeper", kZooKeeper},
+};
+
+// A user who follows a script, and windows without a screen. Each line is a step; controls are named as in
+// kControlNames:
+//   Name=Sales   types a text, or chooses an entry of a list
+//   !Test        clicks; the next steps are those of the window that this opens
+//   vCatalog     opens a list
+//   ?User        writes down what the control looks like
 //   yes, no      answers the question that comes next
 //   file=/a      picks that file when asked for one
 // A window that is still open when the script ends is closed with Cancel. The record has a line for each ?,
@@ -106,7 +147,7 @@ class ScriptedDesktop::Window : public IWindow {
 
   std::string Describe(int control) const {
     const Look& look = m_controls.at(control);
-    std::string text = std::to_string(control) + (look.isVisible ? look.isEnabled ? "" : " off" : " hidden");
+    std::string text = look.isVisible ? look.isEnabled ? "" : " off" : " hidden";
     if (look.kind == Kind::Check || look.kind == Kind::Radio) return text + (look.isChecked ? " x" : " -");
     if (look.kind == Kind::Button || look.kind == Kind::OkButton) return text;
     text += " " + look.text;
@@ -131,10 +172,11 @@ inline bool ScriptedDesktop::Run(WindowType type, IWindowHandler& handler) {
   while (window.IsOpen()) {
     const std::string step = TakeStep();
     if (step.empty()) break;
-    const bool isText = step[0] >= '0' && step[0] <= '9';
-    const int control = std::atoi(step.c_str() + (isText ? 0 : 1));
+    const bool isText = step[0] >= 'A' && step[0] <= 'Z';
+    const std::string name = isText ? step.substr(0, step.find('=')) : step.substr(1);
+    const int control = kControlNames.at(name);
     if (step[0] == '?') {
-      Note(window.Describe(control));
+      Note(name + window.Describe(control));
     } else if (!window.IsUsable(control)) {
       Note("CAN'T " + step);
     } else if (isText) {

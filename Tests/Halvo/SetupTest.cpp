@@ -5,6 +5,7 @@
 
 #include "DSI/Client/ConnectionString.h"
 #include "DSI/Client/ODBCIniReader.h"
+#include "Halvo/Setup/HVDialogUtils.h"
 #include "Halvo/Setup/HVMainDialog.h"
 #include "Halvo/Setup/HVSetupException.h"
 #include "Halvo/Setup/HalvoExplorer.h"
@@ -48,7 +49,7 @@ class SetupTest : public testing::Test {
   }
   // "Key=value\n..." as a data source has it.
   DSNConfiguration MakeExisting(const std::string& entries) {
-    m_name = "Sales" + std::to_string(++m_count);  // the installer library remembers what it read for a while
+    m_name = "Sales" + std::to_string(++s_count);  // the installer library remembers what it read for a while
     WriteIni("[" + m_name + "]\nDriver=Kovra Halvo ODBC Driver\n" + entries);
     DSNConfiguration configuration(u"Kovra Halvo ODBC Driver", DSI::GetCurrentDriver()->GetDriverLog());
     configuration.Load("DSN=" + m_name);
@@ -78,7 +79,7 @@ class SetupTest : public testing::Test {
   std::string m_name;
 
  private:
-  int m_count = 0;
+  inline static int s_count = 0;
 };
 
 struct Case {
@@ -89,20 +90,23 @@ struct Case {
 TEST_F(SetupTest, ShowsWhatIsPossible) {
   const Case cases[] = {
       // Which fields a type of authentication needs.
-      {"?1054\n?1055\n?1056\n?1059\n?1057\n?1061",
-       "1054 No Authentication|No Authentication|Username|Kerberos|Plain\n1055 off \n1056 off \n1059 off "
-       "\n1057 off \n"
-       "1061 off -\nCANCEL"},
-      {"1054=Username\n?1055\n?1056\n?1059", "1055 \n1056 off \n1059 \nCANCEL"},
-      {"1054=Plain\n?1055\n?1056\n?1057", "1055 \n1056 \n1057 off \nCANCEL"},
-      {"1054=Kerberos\n?1055\n?1057\n?1058\n?1061\n?1062",
-       "1055 off \n1057 \n1058 drill\n1061 -\n1062 -\nCANCEL"},
+      {"?AuthenticationType\n?User\n?Password\n?DelegationUser\n?KrbServiceHost\n?UseOnlySspi",
+       "AuthenticationType No Authentication|No Authentication|Username|Kerberos|Plain\nUser off \nPassword "
+       "off \nDelegationUser off "
+       "\nKrbServiceHost off \n"
+       "UseOnlySspi off -\nCANCEL"},
+      {"AuthenticationType=Username\n?User\n?Password\n?DelegationUser",
+       "User \nPassword off \nDelegationUser \nCANCEL"},
+      {"AuthenticationType=Plain\n?User\n?Password\n?KrbServiceHost",
+       "User \nPassword \nKrbServiceHost off \nCANCEL"},
+      {"AuthenticationType=Kerberos\n?User\n?KrbServiceHost\n?KrbServiceName\n?UseOnlySspi\n?SpnRequired",
+       "User off \nKrbServiceHost \nKrbServiceName drill\nUseOnlySspi -\nSpnRequired -\nCANCEL"},
       // When it is complete.
-      {"?1\n?1028\n1031=Sales\n?1\n?1028\n1022=  \n?1", "1 off\n1028 off\n1\n1028\n1 off\nCANCEL"},
-      {"1031=Sales\n!1019\n?1\n?1022\n?1053\n1026=zk:1\n?1\n!1021\n?1026\n?1",
-       "1 off\n1022 off localhost\n1053 Cluster ID:\n1\n1026 off zk:1\n1\nCANCEL"},
-      {"?3\n?1020\n?1033\n?1063",
-       "3 Kovra Halvo ODBC Driver DSN Setup\n1020 v1 (64 bit)\n1033\n1063\nCANCEL"},
+      {"?Ok\n?Test\nName=Sales\n?Ok\n?Test\nHost=  \n?Ok", "Ok off\nTest off\nOk\nTest\nOk off\nCANCEL"},
+      {"Name=Sales\n!ZooKeeper\n?Ok\n?Host\n?ClusterIdLabel\nQuorum=zk:1\n?Ok\n!Direct\n?Quorum\n?Ok",
+       "Ok off\nHost off localhost\nClusterIdLabel Cluster ID:\nOk\nQuorum off zk:1\nOk\nCANCEL"},
+      {"?Title\n?Version\n?Explorer\n?SslOptions",
+       "Title Kovra Halvo ODBC Driver DSN Setup\nVersion v1 (64 bit)\nExplorer\nSslOptions\nCANCEL"},
   };
   Product product;
   for (const Case& row : cases) {
@@ -113,34 +117,37 @@ TEST_F(SetupTest, ShowsWhatIsPossible) {
 
 TEST_F(SetupTest, RefusesWhatCannotWork) {
   const Case cases[] = {
-      {"1022=-node", "Incorrect Hostname"},
-      {"1025=0", "Incorrect Hostname"},
-      {"!1019\n1026=zk1,zk2", "Incorrect Zookeeper"},
-      {"!1019\n1026=zk:1\n1052=drill/bits",
-       "Incorrect Cluster ID format.   Cluster ID cannot not contain symbols "
+      {"Host=-node", "Incorrect Hostname"},
+      {"Port=0", "Incorrect Hostname"},
+      {"!ZooKeeper\nQuorum=zk1,zk2", "Incorrect Zookeeper"},
+      {"!ZooKeeper\nQuorum=zk:1\nClusterId=drill/bits",
+       "Incorrect Cluster ID format.   Cluster ID cannot contain symbols "
        "except hyphens, periods and underscores. A path to the Cluster ID is "
        "optional (default path 'drill')."},
-      {"1054=Username", "Username cannot be empty."},
-      {"1054=Kerberos\n!1062", "Host FQDN cannot be empty"},
-      {"1054=Kerberos\n!1062\n1057=h\n1058=", "Service name cannot be empty"},
-      {"1030=a==1", "Incorrect Advanced Properties"},
-      {"1031=Sales (EU)", "at most 32 bytes and none of these characters"},
-      {"1031=a234567890123456789012345678901é", "at most 32 bytes"},
-      {"1031=a\tb", "nor tabs"},
-      {"1023=a\x01", "The field \"Catalog\" has a control character"},
-      {"!1063\n!1064\n1068=\x01\n!1073", "The field \"Trusted Certificate\" has a control character"},
-      {"!1029\n1014=LOG_INFO\n1013=/a#b\n!1", "The field \"Log Path\" has a \"#\" or \";\""},
+      {"AuthenticationType=Username", "Username cannot be empty."},
+      {"AuthenticationType=Kerberos\n!SpnRequired", "Host FQDN cannot be empty"},
+      {"AuthenticationType=Kerberos\n!SpnRequired\nKrbServiceHost=h\nKrbServiceName=",
+       "Service name cannot be empty"},
+      {"AdvancedProperties=a==1", "Incorrect Advanced Properties"},
+      {"Name=Sales (EU)", "at most 32 bytes and none of these characters"},
+      {"Name=a234567890123456789012345678901é", "at most 32 bytes"},
+      {"Name=a\tb", "nor tabs"},
+      {"Catalog=a\x01", "The field \"Catalog\" has a control character"},
+      {"!SslOptions\n!EnableSsl\nTrustedCertificate=\x01\n!SslOk",
+       "The field \"Trusted Certificate\" has a control character"},
+      {"!LoggingOptions\nLogLevel=LOG_INFO\nLogPath=/a#b\n!Ok",
+       "The field \"Log Path\" has a \"#\" or \";\""},
   };
   Product product;
   for (const Case& row : cases) {
     DSNConfiguration configuration = MakeNew();
-    const std::string record = Play(configuration, "1031=Sales\n" + std::string(row.script) + "\n!1");
+    const std::string record = Play(configuration, "Name=Sales\n" + std::string(row.script) + "\n!Ok");
     EXPECT_THAT(record, StartsWith("ERROR DSN Configuration Error: ")) << row.script;
     EXPECT_THAT(record, HasSubstr(row.record));
     EXPECT_THAT(record, testing::EndsWith("CANCEL"));
   }
   DSNConfiguration configuration = MakeNew();
-  EXPECT_THAT(Play(configuration, "1031=Sales\n1032=" + std::string(1000, 'x') + "\n!1"),
+  EXPECT_THAT(Play(configuration, "Name=Sales\nDescription=" + std::string(1000, 'x') + "\n!Ok"),
               HasSubstr("The field \"Description\" is too long for odbc.ini; shorten it by 13 bytes."));
   EXPECT_EQ(ReadIni(), "");
 }
@@ -149,9 +156,10 @@ TEST_F(SetupTest, StoresWhatWasChosen) {
   Product product;
   DSNConfiguration configuration = MakeNew();
   EXPECT_EQ(Play(configuration,
-                 "1031=Größe\n1032=  two\t lines \n1054=Plain\n1055=u\n1056= secret "
-                 "\n1022=h\n1024=s\n"
-                 "!1063\n!1064\n1082=1.1\n!1073\n!1029\n1014=LOG_DEBUG\n1013=/tmp/\n!1\n!1"),
+                 "Name=Größe\nDescription=  two\t lines \nAuthenticationType=Plain\nUser=u\nPassword= secret "
+                 "\nHost=h\nSchema=s\n"
+                 "!SslOptions\n!EnableSsl\nMinimumTlsVersion=1.1\n!SslOk\n!LoggingOptions\nLogLevel=LOG_"
+                 "DEBUG\nLogPath=/tmp/\n!Ok\n!Ok"),
             "OK");
   configuration.Save();
   const std::string ini = ReadIni();
@@ -172,12 +180,45 @@ TEST_F(SetupTest, AsksBeforeItReplacesADataSource) {
   constexpr char kTaken[] = "[Sales]\nDriver=Another\nX=1\n";
   WriteIni(kTaken);
   DSNConfiguration configuration = MakeNew();
-  EXPECT_THAT(Play(configuration, "1031=Sales\n!1\nno\n1031=New\n!1"), testing::EndsWith("\nOK"));
+  EXPECT_THAT(Play(configuration, "Name=Sales\n!Ok\nno\nName=New\n!Ok"), testing::EndsWith("\nOK"));
   EXPECT_EQ(configuration.GetDSN(), u"New");
-  EXPECT_THAT(Play(configuration, "1031=Sales\n!1\nyes"),
+  EXPECT_THAT(Play(configuration, "Name=Sales\n!Ok\nyes"),
               StartsWith("QUESTION There is a data source \"Sales\""));
   configuration.Save();
   EXPECT_EQ(ReadIni().find("X=1"), std::string::npos);
+}
+
+TEST_F(SetupTest, ChangesOnlyTheEditedEntriesOfOdbcIni) {
+  Product product;
+  const std::string hidden = "; a comment\nHidden = a\tb ; c\nLong=" + std::string(2000, 'x') + "\n";
+  const std::string others = "\n# the next one\n [ Other ]\nHost=other\n";
+  DSNConfiguration configuration = MakeExisting(hidden + "host = old\nSchema\n" + others);
+  EXPECT_EQ(Play(configuration, "Host=new\nSchema=s\n!Ok"), "OK");
+  configuration.Save();
+  EXPECT_THAT(ReadIni(),
+              testing::AllOf(HasSubstr(hidden + "host =new\nSchema=s\n"), testing::EndsWith(others)));
+  EXPECT_EQ(ReadSection().at(u"Port").GetStringValue(), "31010");
+  configuration.Remove();
+  EXPECT_EQ(ReadIni(), others.substr(1));
+}
+
+TEST_F(SetupTest, ReadsAdvancedPropertiesInBraces) {
+  Product product;
+  DSNConfiguration configuration = MakeExisting(
+      "ConnectionType=Direct\nHost=h\nPort=1\nAuthenticationType=No Authentication\n"
+      "AdvancedProperties={QueryTimeout=7;ExcludedSchemas=sys}\n");
+  const HVConnectionSettings settings = ReadConnectionSettings(ReadSection(), configuration.GetLog());
+  EXPECT_EQ(settings.queryTimeout, 7);
+  EXPECT_EQ(settings.excludedSchemas, "sys");
+  EXPECT_EQ(Play(configuration, "?AdvancedProperties\n!Ok"),
+            "AdvancedProperties QueryTimeout=7;ExcludedSchemas=sys\nOK");
+}
+
+// No module for windows lies beside the test program.
+TEST_F(SetupTest, ReportsADriverThatWasBuiltWithoutGtk) {
+  std::string reason;
+  EXPECT_EQ(HVDialogUtils::OpenDesktop(nullptr, reason), nullptr);
+  EXPECT_THAT(reason, HasSubstr("built without GTK"));
 }
 
 std::string DescribeConnection(DSI::DSIConnSettingRequestMap settings) {
@@ -210,7 +251,7 @@ constexpr const char* kWritten[] = {
 TEST_F(SetupTest, ChangesNothingByLookingAtIt) {
   Product product;
   for (const char* written : kWritten) {
-    for (const char* script : {"!1", "!1063\n!1073\n!1"}) {
+    for (const char* script : {"!Ok", "!SslOptions\n!SslOk\n!Ok"}) {
       const DSI::DSIConnSettingRequestMap before = ParseSettings(std::string(written));
       // A prompt.
       DSNConfiguration prompt = MakePrompt(written);
@@ -234,17 +275,21 @@ TEST_F(SetupTest, ChangesNothingByLookingAtIt) {
 TEST_F(SetupTest, TestsTheConnectionAndListsWhatTheServerHas) {
   Product product;
   DSNConfiguration configuration = MakeNew();
-  const std::string embedded = "1031=Sales\n1022=embedded\n";
-  EXPECT_EQ(Play(configuration, embedded + "!1028\n?1018\n!1"),
-            "1018 SUCCESS!   Successfully connected to data source!\nCANCEL");
-  EXPECT_THAT(Play(configuration, embedded + "1030=connectStatus=7;connectError=no\n!1028\n?1018\n!1"),
-              StartsWith("1018 FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
-  EXPECT_EQ(Play(configuration, embedded + "1023=mine\nv1023\n?1023\nv1024\n?1024"),
-            "1023 mine|DRILL\n1024 |INFORMATION_SCHEMA|cp|sample\nCANCEL");
-  EXPECT_THAT(Play(configuration, embedded + "1030=IncludedSchemas=cp;failAfterBatches=0\nv1024"),
-              HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
-  EXPECT_THAT(Play(configuration, embedded + "1030=connectStatus=6\nv1024\n1030=\nv1024\n?1024"),
-              testing::AllOf(StartsWith("ERROR"), HasSubstr("\n1024 |")));
+  const std::string embedded = "Name=Sales\nHost=embedded\n";
+  EXPECT_EQ(Play(configuration, embedded + "!Test\n?TestResult\n!Ok"),
+            "TestResult SUCCESS!   Successfully connected to data source!\nCANCEL");
+  EXPECT_THAT(Play(configuration,
+                   embedded + "AdvancedProperties=connectStatus=7;connectError=no\n!Test\n?TestResult\n!Ok"),
+              StartsWith("TestResult FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
+  EXPECT_EQ(Play(configuration, embedded + "Catalog=mine\nvCatalog\n?Catalog\nvSchema\n?Schema"),
+            "Catalog mine|DRILL\nSchema |INFORMATION_SCHEMA|cp|sample\nCANCEL");
+  EXPECT_THAT(
+      Play(configuration, embedded + "AdvancedProperties=IncludedSchemas=cp;failAfterBatches=0\nvSchema"),
+      HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
+  EXPECT_THAT(
+      Play(configuration,
+           embedded + "AdvancedProperties=connectStatus=6\nvSchema\nAdvancedProperties=\nvSchema\n?Schema"),
+      testing::AllOf(StartsWith("ERROR"), HasSubstr("\nSchema |")));
 }
 
 TEST_F(SetupTest, DescribesConnectionsForOtherPrograms) {
@@ -270,7 +315,8 @@ TEST_F(SetupTest, StartsTheCompanionToolOnce) {
                       << "2\nexec sleep 3 > /dev/null 2>&1\n";
   std::filesystem::permissions(tool, std::filesystem::perms::owner_all);
   DSNConfiguration configuration = MakeNew();
-  const std::string record = Play(configuration, "1031=Sales\n1054=Plain\n1055=u\n1056=secret\n!1033\n!1033");
+  const std::string record = Play(
+      configuration, "Name=Sales\nAuthenticationType=Plain\nUser=u\nPassword=secret\n!Explorer\n!Explorer");
   EXPECT_EQ(record, "FORWARD\nCANCEL");
   std::string text;
   for (int i = 0; i < 500 && text.empty(); ++i) {

@@ -119,11 +119,17 @@ TEST_F(Connecting, LetsTheUserCompleteTheSettings) {
 TEST_F(Connecting, LogsWhatHappensWithoutSecrets) {
   Stop();
   Start("LogLevel=6\nLogPath=" + m_folder.GetPath("") + "\n");
-  for (const char* text :
-       {"DSN=Sample", "DSN=Sample;HOST=h;PWD={s;{e}}c}", "DSN=Sample;UID=scott;PWD=s;{e}c=1"}) {
+  for (const char* text : {"DSN=Sample", "DSN=Sample;HOST=h;PWD={s;{e}}c}",
+                           "DSN=Sample;UID=scott;PWD=s;{e}c=1", "DSN=Sample;HOST=again"}) {
     DriverConnect(m_connection, text);
     SQLDisconnect(m_connection);
   }
+  SQLCHAR dataSource[] = "Sample", user[] = "scott", password[] = "s;{e}c", prompted[] = "DSN=Sample;PWD=";
+  EXPECT_EQ(SQLConnect(m_connection, dataSource, SQL_NTS, user, SQL_NTS, password, SQL_NTS), SQL_SUCCESS);
+  SQLDisconnect(m_connection);
+  EXPECT_EQ(SQLDriverConnect(m_connection, this, prompted, SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_COMPLETE),
+            SQL_SUCCESS);
+  SQLDisconnect(m_connection);
   SQLCHAR first[] = "DSN=Host only", second[] = "UID=scott;PWD={s;{e}}c}";
   SQLBrowseConnect(m_connection, first, SQL_NTS, nullptr, 0, nullptr);
   SQLCHAR incomplete[] = "PWD={s;{e}}c}", wrong[] = "UID=scott;PWD={s;{e}}c};MODE=Slow";
@@ -133,6 +139,8 @@ TEST_F(Connecting, LogsWhatHappensWithoutSecrets) {
   const std::string log = m_folder.Read("driver.log");
   EXPECT_THAT(log, HasSubstr("\"Host\" = \"zürich\""));
   EXPECT_THAT(log, HasSubstr("\"PWD\" = \"***\""));
+  EXPECT_THAT(log, HasSubstr("PostUpdatedDialogSettingsInMasterMaps: masterSettingsMap setting: \"PWD\""));
+  EXPECT_THAT(log, HasSubstr("Missing setting: \"HOST\""));
   EXPECT_THAT(log, HasSubstr("Setting ODBC version to: 380"));
   EXPECT_THAT(log, HasSubstr("Missing required setting \"UID\""));
   EXPECT_THAT(log, HasSubstr("match for \"Slow\" in allowed values for optional setting: \"MODE\""));

@@ -2,9 +2,11 @@
 #include <odbcinst.h>
 #include <sql.h>
 #include <sqlext.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 #include <functional>
 
@@ -44,6 +46,9 @@ class Installer : public testing::Test {
       setenv("HOME", m_folder.GetPath("").c_str(), 1);
       setenv("SETUP_RECORD", record.c_str(), 1);
       if (script) setenv("SETUP_SCRIPT", script, 1);
+      std::signal(SIGXFSZ, SIG_IGN);
+      const rlimit limit = {m_maxFileSize, m_maxFileSize};
+      if (m_maxFileSize != 0 && setrlimit(RLIMIT_FSIZE, &limit) != 0) _exit(1);
       if (user != 0 && setuid(user) != 0) _exit(1);
       std::ofstream(answer) << body();
       _exit(0);
@@ -75,22 +80,23 @@ class Installer : public testing::Test {
   std::string GetUserFile() const { return m_folder.Read("user.ini"); }
 
   const TemporaryFolder m_folder;
+  rlim_t m_maxFileSize = 0;  // if set, writes beyond it fail as they do on a full disk
 };
 
 TEST_F(Installer, AddsChangesAndRemoves) {
-  EXPECT_EQ(Configure(ODBC_ADD_DSN, "", "1031=Größe\n1022=embedded\n1032=Überall\n!1"), "TRUE");
+  EXPECT_EQ(Configure(ODBC_ADD_DSN, "", "Name=Größe\nHost=embedded\nDescription=Überall\n!Ok"), "TRUE");
   EXPECT_THAT(GetUserFile(),
               AllOf(StartsWith("[Old]\nDriver=Halvo\nHost=h\n"), HasSubstr("\n[Größe]\nDriver=Halvo\n"),
                     HasSubstr("\nDescription=Überall\n"), HasSubstr("\nHost=embedded\n")));
-  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "?1031\n?1022\n1022=other\n!1"),
-            "1031 off Größe\n1022 embedded\nTRUE");
+  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "?Name\n?Host\nHost=other\n!Ok"),
+            "Name off Größe\nHost embedded\nTRUE");
   EXPECT_THAT(GetUserFile(), HasSubstr("\nHost=other\n"));
-  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "1022=x\n!2"), "TRUE");
+  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Größe", "Host=x\n!Cancel"), "TRUE");
   EXPECT_THAT(GetUserFile(), HasSubstr("\nHost=other\n"));
   EXPECT_EQ(Configure(ODBC_REMOVE_DSN, "DSN=Größe", nullptr), "TRUE");
   EXPECT_EQ(GetUserFile().find("Größe"), std::string::npos);
 
-  EXPECT_EQ(Configure(ODBC_ADD_SYS_DSN, "", "1031=Shared\n!1"), "TRUE");
+  EXPECT_EQ(Configure(ODBC_ADD_SYS_DSN, "", "Name=Shared\n!Ok"), "TRUE");
   EXPECT_THAT(m_folder.Read("odbc.ini"), HasSubstr("[Shared]\n"));
 }
 
@@ -104,12 +110,35 @@ TEST_F(Installer, SaysWhatItCannotDoAndChangesNothing) {
   EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""), HasSubstr("FALSE 11 Request failed. The name"));
   if (geteuid() == 0) {  // whom no file mode stops
     constexpr uid_t kNobody = 65534;
-    EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "1031=Sales\n!1", kNobody),
+    EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "Name=Sales\n!Ok", kNobody),
                 HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
-    EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "1022=x\n!1", kNobody),
+    EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "Host=x\n!Ok", kNobody),
                 HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
   }
   EXPECT_EQ(GetUserFile(), before);
+}
+
+TEST_F(Installer, ChangesNeitherFileWhenOneCannotGrow) {
+  constexpr char kRegistry[] = ".config/kovra/registry.ini";
+  constexpr char kChanges[] =
+      "Host=x\n!DisableAsync\n!LoggingOptions\nLogLevel=LOG_FATAL\nLogPath=/tmp/a/long/path\n!Ok\n!Ok";
+  const std::string padding =
+      "[Other]\nDescription=" + std::string(900, 'x') + "\nComment=" + std::string(900, 'x') + "\n";
+  std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
+  for (const std::string fullFile : {"user.ini", kRegistry}) {
+    const std::string dataSources = "[Old]\nDriver=Halvo\nHost=h\n" + (fullFile == "user.ini" ? padding : "");
+    const std::string settings =
+        "[SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver]\n" + (fullFile == kRegistry ? padding : "");
+    m_folder.Write("user.ini", dataSources);
+    m_folder.Write(kRegistry, settings);
+    m_maxFileSize = m_folder.Read(fullFile).size() + 10;
+    for (const std::string& answer :
+         {Configure(ODBC_ADD_DSN, "", ("Name=New\n" + std::string(kChanges)).c_str()),
+          Configure(ODBC_CONFIG_DSN, "DSN=Old", kChanges)})
+      EXPECT_THAT(answer, AllOf(HasSubstr("FALSE 11"), HasSubstr("/" + fullFile + ": File too large")));
+    EXPECT_EQ(GetUserFile(), dataSources);
+    EXPECT_EQ(m_folder.Read(kRegistry), settings);
+  }
 }
 
 std::string Connect(const std::string& connectionString, SQLUSMALLINT completion) {
@@ -136,14 +165,15 @@ TEST_F(Installer, CompletesAConnection) {
   const auto connect = [&](const char* script, const std::string& text, SQLUSMALLINT completion) {
     return Run(script, [&] { return Connect(text, completion); });
   };
-  const std::string answer = connect("?3\n?1028\n1022=embedded\n!1", incomplete, SQL_DRIVER_COMPLETE);
-  EXPECT_THAT(answer,
-              AllOf(StartsWith("3 Kovra Halvo ODBC Driver Connection Dialog\n1028 hidden\n0 DRIVER=Halvo;"),
-                    HasSubstr("Host=embedded;")));
+  const std::string answer = connect("?Title\n?Test\nHost=embedded\n!Ok", incomplete, SQL_DRIVER_COMPLETE);
+  EXPECT_THAT(
+      answer,
+      AllOf(StartsWith("Title Kovra Halvo ODBC Driver Connection Dialog\nTest hidden\n0 DRIVER=Halvo;"),
+            HasSubstr("Host=embedded;")));
   const std::string completed = answer.substr(answer.rfind("0 DRIVER") + 2);
   EXPECT_THAT(connect(nullptr, completed, SQL_DRIVER_NOPROMPT), StartsWith("0 DRIVER=Halvo;"));
 
-  EXPECT_EQ(connect("!2", given, SQL_DRIVER_PROMPT), "100 untouched");
+  EXPECT_EQ(connect("!Cancel", given, SQL_DRIVER_PROMPT), "100 untouched");
   EXPECT_THAT(connect(nullptr, given, SQL_DRIVER_PROMPT),
               AllOf(HasSubstr("can't be shown, because the test has no desktop."), EndsWith(" IM008")));
   EXPECT_THAT(connect(nullptr, incomplete, SQL_DRIVER_COMPLETE),
@@ -156,10 +186,11 @@ TEST_F(Installer, KeepsPasswordsToItself) {
   m_folder.Write(".config/kovra/registry.ini",
                  "[SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver]\nLogLevel=6\nLogPath=" +
                      m_folder.GetPath("logs") + "\n");
-  EXPECT_THAT(Run("1054=Plain\n1055=ada\n1056=hush\n!1",
+  EXPECT_THAT(Run("AuthenticationType=Plain\nUser=ada\nPassword=hush\n!Ok",
                   [] { return Connect("DRIVER=Halvo;Host=embedded;Port=1", SQL_DRIVER_PROMPT); }),
               StartsWith("0 DRIVER=Halvo;"));
-  Configure(ODBC_ADD_DSN, "", "1031=Sales\n1022=embedded\n1054=Plain\n1055=ada\n1056=hush\n!1028\n!1\n!1");
+  Configure(ODBC_ADD_DSN, "",
+            "Name=Sales\nHost=embedded\nAuthenticationType=Plain\nUser=ada\nPassword=hush\n!Test\n!Ok\n!Ok");
   EXPECT_THAT(m_folder.Read("user.ini"), HasSubstr("UID=ada"));
   int logs = 0;
   for (const auto& file : std::filesystem::recursive_directory_iterator(m_folder.GetPath(""))) {

@@ -7,12 +7,14 @@
 #include <functional>
 #include <thread>
 
+#include "SetupWindow/SetupWindow.h"
 #include "TemporaryFolder.h"
 
 // The real windows on a screen that nobody sees, used as a person would.
 namespace Kovra {
 namespace {
 
+using namespace SetupWindow;
 using testing::AllOf;
 using testing::HasSubstr;
 
@@ -30,7 +32,10 @@ GtkWidget* Find(GtkWidget* root, const std::function<bool(GtkWidget*)>& isWanted
   return found;
 }
 
-// The control of that number, when it can be used.
+// The module names each widget after the id of its control.
+std::string Widget(int control) { return std::to_string(control); }
+
+// Returns the widget of that name if it is enabled.
 GtkWidget* FindControl(const std::string& name) {
   return Find(GetFront(), [&](GtkWidget* widget) {
     return gtk_widget_get_name(widget) == name && gtk_widget_is_sensitive(widget);
@@ -147,8 +152,9 @@ TEST_F(WindowTest, AddsADataSourceThatWasTested) {
   g_main_loop_unref(loop);
 
   std::string result;
-  const Person person({Type("1031", "Sales"), Type("1022", "embedded"), Press("1028"), Read("1018", result),
-                       Press("1"), Press("1024List"), Choose("sample"), Press("1")});
+  const Person person({Type(Widget(kName), "Sales"), Type(Widget(kHost), "embedded"), Press(Widget(kTest)),
+                       Read(Widget(kTestResult), result), Press(Widget(kOk)), Press(Widget(kSchema) + "List"),
+                       Choose("sample"), Press(Widget(kOk))});
   EXPECT_EQ(Add(), "added");
   EXPECT_EQ(person.CountDeeds(), 0U);
   EXPECT_THAT(result, HasSubstr("Successfully connected"));

@@ -1,31 +1,78 @@
 #include "DSI/Client/ODBCIniWriter.h"
 
 #include <odbcinst.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <string>
 
-namespace Kovra::DSI::ODBCIniWriter {
+#include "Support/PlatformAbstraction/ConfigurationWriter.h"
+
+// libodbcinst exports these, but its header declares them only for unixODBC's own programs.
+extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
+extern "C" BOOL _odbcinst_SystemINI(char* path, BOOL verify);
+
+namespace Kovra::DSI {
+namespace {
 
 using Support::kovra_wstring;
+using Support::SettingMap;
 
-// The library's wide functions destroy everything but ASCII.
+constexpr auto kSyntax = Support::IniSyntax::OdbcIni;
 
-bool IsValidName(const kovra_wstring& name) {
+std::string GetOdbcIniPath() {
+  UWORD mode = ODBC_USER_DSN;
+  SQLGetConfigMode(&mode);
+  char path[2 * PATH_MAX] = "";
+  (mode == ODBC_SYSTEM_DSN ? _odbcinst_SystemINI : _odbcinst_UserINI)(path, false);
+  return path;
+}
+
+// libodbcinst caches what it has read for about 20 seconds. Only a write through it clears the cache, so it
+// is given a file in memory to write to.
+void ClearInstallerCache() {
+  const int scratch = memfd_create("scratch.ini", MFD_CLOEXEC);
+  if (scratch < 0) return;
+  SQLWritePrivateProfileString("Section", "Key", "", ("/proc/self/fd/" + std::to_string(scratch)).c_str());
+  close(scratch);
+}
+
+}  // namespace
+
+bool ODBCIniWriter::IsValidName(const kovra_wstring& name) {
+  // SQLValidDSNW destroys non-ASCII characters, and neither form rejects control characters.
   const std::string text = name.GetAsUtf8();
-  const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };  // which the library takes
+  const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   return std::ranges::none_of(text, isControl) && SQLValidDSN(text.c_str());
 }
 
-bool CreateSection(const kovra_wstring& name, const kovra_wstring& driver) {
-  return SQLWriteDSNToIni(name.GetAsUtf8().c_str(), driver.GetAsUtf8().c_str());
+ODBCIniWriter::ODBCIniWriter(const std::function<std::string(const std::string&)>& edit)
+    : m_update(GetOdbcIniPath(), edit) {}
+
+ODBCIniWriter ODBCIniWriter::CreateSection(const kovra_wstring& name, const kovra_wstring& driver,
+                                           const SettingMap& entries) {
+  return ODBCIniWriter([&, section = name.GetAsUtf8()](std::string text) {
+    text = Support::RemoveSection(text, section, kSyntax);
+    text = Support::SetEntries(text, section, {{u"Driver", driver}}, kSyntax);
+    return Support::SetEntries(text, section, entries, kSyntax);
+  });
 }
 
-bool WriteEntry(const kovra_wstring& section, const kovra_wstring& key, const kovra_wstring& value) {
-  return SQLWritePrivateProfileString(section.GetAsUtf8().c_str(), key.GetAsUtf8().c_str(),
-                                      value.GetAsUtf8().c_str(), "odbc.ini");
+ODBCIniWriter ODBCIniWriter::WriteEntries(const kovra_wstring& name, const SettingMap& entries) {
+  return ODBCIniWriter(
+      [&](const std::string& text) { return Support::SetEntries(text, name.GetAsUtf8(), entries, kSyntax); });
 }
 
-bool RemoveSection(const kovra_wstring& name) { return SQLRemoveDSNFromIni(name.GetAsUtf8().c_str()); }
+ODBCIniWriter ODBCIniWriter::RemoveSection(const kovra_wstring& name) {
+  return ODBCIniWriter(
+      [&](const std::string& text) { return Support::RemoveSection(text, name.GetAsUtf8(), kSyntax); });
+}
 
-}  // namespace Kovra::DSI::ODBCIniWriter
+void ODBCIniWriter::Commit() {
+  m_update.Commit();
+  ClearInstallerCache();
+}
+
+}  // namespace Kovra::DSI

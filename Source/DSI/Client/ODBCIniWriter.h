@@ -2,20 +2,37 @@
 
 #include <cstddef>
 
+#include "Support/PlatformAbstraction/ConfigurationReader.h"
+#include "Support/PlatformAbstraction/FileUpdate.h"
 #include "Support/kovra_wstring.h"
 
-// Changes data sources in odbc.ini, in the user's file or the system's, as the installer library's mode says.
-// Each answers whether it worked; the library then has its own reasons, until it is called again.
-namespace Kovra::DSI::ODBCIniWriter {
+namespace Kovra::DSI {
 
-// The library cuts what is longer, "key=value" in bytes, and makes an entry of the rest.
-inline constexpr std::size_t kMaxLineLength = 999;
+// One change to a data source in odbc.ini: in the user's file or the system's, as the installer library's
+// configuration mode says. The file is edited directly, because libodbcinst rewrites all of it for every
+// entry and ignores write errors, which loses other data sources on a full disk.
+//
+// Nothing changes until Commit. Failures throw std::system_error, as described for FileUpdate.
+class ODBCIniWriter {
+ public:
+  // The installer library splits a longer line, "key=value" in bytes, and reads the rest as another entry.
+  static constexpr std::size_t kMaxLineLength = 999;
 
-bool IsValidName(const Support::kovra_wstring& name);
-// Takes the place of a section with that name, and all its entries.
-bool CreateSection(const Support::kovra_wstring& name, const Support::kovra_wstring& driver);
-bool WriteEntry(const Support::kovra_wstring& section, const Support::kovra_wstring& key,
-                const Support::kovra_wstring& value);
-bool RemoveSection(const Support::kovra_wstring& name);
+  static bool IsValidName(const Support::kovra_wstring& name);
 
-}  // namespace Kovra::DSI::ODBCIniWriter
+  // Replaces any data source of that name.
+  static ODBCIniWriter CreateSection(const Support::kovra_wstring& name, const Support::kovra_wstring& driver,
+                                     const Support::SettingMap& entries);
+  // Keeps the other entries of the data source.
+  static ODBCIniWriter WriteEntries(const Support::kovra_wstring& name, const Support::SettingMap& entries);
+  static ODBCIniWriter RemoveSection(const Support::kovra_wstring& name);
+
+  void Commit();
+
+ private:
+  explicit ODBCIniWriter(const std::function<std::string(const std::string&)>& edit);
+
+  Support::FileUpdate m_update;
+};
+
+}  // namespace Kovra::DSI

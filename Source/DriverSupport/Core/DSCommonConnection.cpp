@@ -1,5 +1,7 @@
 #include "DriverSupport/Core/DSCommonConnection.h"
 
+#include <functional>
+#include <string>
 #include <utility>
 
 #include "DSI/IDriver.h"
@@ -23,6 +25,52 @@ constexpr DSCommonSetting kCommonSettings[] = {
     {u"MaxColumnNameLen", "as the server says", "the same of a column", "column",
      DSI::DSI_CONN_MAX_COLUMN_NAME_LEN},
     {u"IgnoreTransactions", "`0`", "lets applications switch auto-commit off, which changes nothing"},
+};
+
+struct SettingSource {
+  const char* name;  // for the log
+  std::function<std::optional<kovra_wstring>(const kovra_wstring& key)> read;
+};
+
+// Looks for one setting under its key and its aliases. It logs each step, but never a value.
+class SettingLookup {
+ public:
+  SettingLookup(const kovra_wstring& key, const DSConnectionSettingProperties& properties,
+                Support::ILogger& log)
+      : m_key(key), m_properties(properties), m_log(log) {}
+
+  // The first placeholder of the format gets the key.
+  template <class... Names>
+  void Log(const char* format, Names... names) const {
+    KOVRA_LOG(m_log, Support::LogLevel::Debug, "Kovra::DriverSupport", "DSConnectionUtils", "ReadSetting",
+              format, m_key.GetAsUtf8().c_str(), names...);
+  }
+
+  std::optional<kovra_wstring> Read(const SettingSource& source) const {
+    if (std::optional<kovra_wstring> value = source.read(m_key)) {
+      Log("Successfully read %s from %s.", source.name);
+      return value;
+    }
+    Log("%s not available from %s. Trying the aliases if any.", source.name);
+    const auto aliases = m_properties.aliases.find(m_key);
+    if (aliases == m_properties.aliases.end()) {
+      Log("No alias available for %s.");
+      return std::nullopt;
+    }
+    for (const kovra_wstring& alias : aliases->second) {
+      Log("Attempting to read alias %2$s of %1$s from %3$s.", alias.GetAsUtf8().c_str(), source.name);
+      if (std::optional<kovra_wstring> value = source.read(alias)) {
+        Log("Successfully read alias %2$s of %1$s from %3$s.", alias.GetAsUtf8().c_str(), source.name);
+        return value;
+      }
+    }
+    return std::nullopt;
+  }
+
+ private:
+  const kovra_wstring& m_key;
+  const DSConnectionSettingProperties& m_properties;
+  Support::ILogger& m_log;
 };
 
 }  // namespace
@@ -51,36 +99,24 @@ void DSCommonConnection::Connect(const DSI::DSIConnSettingRequestMap& settings) 
 std::optional<kovra_wstring> DSCommonConnection::ReadSetting(
     const kovra_wstring& key, const DSI::DSIConnSettingRequestMap& settings,
     const DSConnectionSettingProperties& properties) {
-  const auto log = [&, name = key.GetAsUtf8()](const char* format, const char* source) {
-    GetDriverLog().Log(Support::LogLevel::Debug, "Kovra::DriverSupport", "DSCommonConnection", "ReadSetting",
-                       format, name.c_str(), source);
-  };
-  std::vector<kovra_wstring> names = {key};
-  if (const auto aliases = properties.aliases.find(key); aliases != properties.aliases.end())
-    names.insert(names.end(), aliases->second.begin(), aliases->second.end());
-
-  const auto readOwn = [&](const kovra_wstring& name) -> std::optional<kovra_wstring> {
-    const Support::Variant* value = GetOptionalSetting(name, settings);
-    return value ? std::optional(value->GetWStringValue()) : std::nullopt;
-  };
-  const auto readFrom = [&](const char* source, const auto& read) -> std::optional<kovra_wstring> {
-    log("Reading %s from %s.", source);
-    for (const kovra_wstring& name : names) {
-      if (std::optional<kovra_wstring> value = read(name)) return value;
-    }
-    log("%s not available from %s.", source);
-    return std::nullopt;
-  };
+  GetDriverLog().LogFunctionEntrance("Kovra::DriverSupport", "DSConnectionUtils", "ReadSetting");
+  const SettingLookup lookup(key, properties, GetDriverLog());
+  SettingSource first{"connection string/DSN", [&](const kovra_wstring& name) {
+                        const Support::Variant* value = GetOptionalSetting(name, settings);
+                        return value ? std::optional(value->GetWStringValue()) : std::nullopt;
+                      }};
+  SettingSource second{"driver-wide configurations", DSProductHelper::GetDriverWideSetting};
   const bool isDriverWide = properties.useDriverWideConfigurations ||
                             DSProductHelper::GetProductSetting("UseDriverWideConfigurations") == "1";
-  std::optional<kovra_wstring> value;
-  for (const bool asksDriver : {properties.driverWideFirst, !properties.driverWideFirst}) {
-    if (value) break;
-    if (!asksDriver) value = readFrom("connection string/DSN", readOwn);
-    if (asksDriver && isDriverWide)
-      value = readFrom("driver-wide configurations", DSProductHelper::GetDriverWideSetting);
-  }
-  return value;
+  const bool isDriverWideFirst = isDriverWide && properties.driverWideFirst;
+  if (isDriverWideFirst) std::swap(first, second);
+
+  lookup.Log("Reading %s from %s.", first.name);
+  const std::optional<kovra_wstring> value = lookup.Read(first);
+  if (value || !isDriverWide) return value;
+  lookup.Log("%s not available from %s. Reading it from %s.", first.name,
+             isDriverWideFirst ? second.name : "driver wide configurations");
+  return lookup.Read(second);
 }
 
 std::optional<std::uint16_t> DSCommonConnection::ParseMaxNameLen(const DSCommonSetting& setting,

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "DriverSupport/Product/StringId.h"
 #include "Support/ILogger.h"
 #include "Support/kovra_wstring.h"
 
@@ -43,7 +44,7 @@ std::optional<Support::kovra_wstring> GetDriverWideSetting(const Support::kovra_
 bool IsReadOnly();
 
 // The texts of dialogs.
-Support::kovra_wstring LoadStringResource(std::int32_t id);
+Support::kovra_wstring LoadStringResource(StringId id);
 
 // Names of log files.
 std::string GetDriverLogFileName();

@@ -79,6 +79,14 @@ constexpr char kNoQuorum[] = "ZKQuorum and ZKClusterID cannot be empty.";
 constexpr char kNoHost[] = "HOST and PORT cannot be empty.";
 constexpr char kNoPrincipal[] = "KrbServiceHost and KrbServiceName cannot be empty.";
 
+// A connection string needs braces around this value, and users copy them into odbc.ini, which keeps them.
+void ReadAdvancedPropertiesText(const kovra_wstring& value, Settings& settings) {
+  std::string& text = settings.advancedProperties = value.GetAsUtf8();
+  if (!text.starts_with('{') || !text.ends_with('}')) return;
+  text = text.substr(1, text.size() - 2);
+  Support::StringUtils::ReplaceAll(text, "}}", "}");
+}
+
 constexpr HVSetting kConnectionSettings[] = {
     {.key = u"ActivityId", .target = &Settings::activityId, .getNeed = Unasked},
     {.key = u"ConnectionType",
@@ -201,7 +209,7 @@ constexpr HVSetting kConnectionSettings[] = {
      .meaning = "shows intervals as text",
      .getNeed = Unasked},
     {.key = u"AdvancedProperties",
-     .target = &Settings::advancedProperties,
+     .target = ReadAdvancedPropertiesText,
      .meaning =
          "the settings of the next table: `Key=value;Key=value`, in a connection string between braces",
      .isSecret = true},  // it may hold anything that a Drill client understands

@@ -3,7 +3,6 @@
 
 #include <odbcinst.h>
 
-#include "DSI/Client/ODBCIniWriter.h"
 #include "DSI/IDriver.h"
 #include "DSI/SharedSingletonManager.h"
 #include "Halvo/Setup/DSNConfiguration.h"
@@ -51,7 +50,9 @@ void ShowErrorMessage(void* parentWindow, const std::string& text) {
 
 bool ConfigDSNInternal(void* parentWindow, WORD request, const kovra_wstring& driver,
                        const kovra_wstring& attributes) {
-  DSNConfiguration configuration(driver, DSI::GetCurrentDriver()->GetDriverLog());
+  Support::ILogger& log = DSI::GetCurrentDriver()->GetDriverLog();
+  log.LogFunctionEntrance("Kovra::Halvo", "ConfigDSN", "ConfigDSNInternal");
+  DSNConfiguration configuration(driver, log);
   switch (request) {
     case ODBC_ADD_DSN:
     case ODBC_ADD_SYS_DSN:
@@ -69,7 +70,8 @@ bool ConfigDSNInternal(void* parentWindow, WORD request, const kovra_wstring& dr
     case ODBC_REMOVE_SYS_DSN:
       configuration.Load(attributes);
       Log("Removing DSN: %s", configuration.GetDSN().GetAsUtf8());
-      return DSI::ODBCIniWriter::RemoveSection(configuration.GetDSN());
+      configuration.Remove();
+      return true;
   }
   throw HVSetupException(Code::InvalidRequest);
 }

@@ -1,6 +1,7 @@
 #include "Halvo/Setup/DSNConfiguration.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include "DSI/Client/DSILog.h"
 #include "DSI/Client/ODBCIniReader.h"
@@ -12,9 +13,9 @@
 namespace Kovra::Halvo {
 namespace {
 
-namespace ODBCIniWriter = DSI::ODBCIniWriter;
 using Code = HVSetupException::Code;
 using DSI::DSIConnSettingRequestMap;
+using DSI::ODBCIniWriter;
 using Support::kovra_wstring;
 using Support::Variant;
 
@@ -44,6 +45,20 @@ void CheckName(const kovra_wstring& name) {
     throw HVSetupException(Code::RequestFailed,
                            "The name of a data source has at most 32 bytes and none of these characters: "
                            "[]{}(),;?*=!@\\, nor tabs or line breaks.");
+  }
+}
+
+[[noreturn]] void ThrowOdbcIniNotWritten(const std::system_error& error) {
+  throw HVSetupException(Code::RequestFailed, "odbc.ini can't be written (" + std::string(error.what()) +
+                                                  "). Check its permissions and the free disk space.");
+}
+
+void StoreDriverWideSettings(const Support::SettingMap& changed) {
+  try {
+    if (!changed.empty()) Support::KovraSettingReader::StoreSettings(changed);
+  } catch (const std::system_error& error) {
+    throw HVSetupException(Code::SettingsNotWritten,
+                           "The driver-wide settings can't be written (" + std::string(error.what()) + ").");
   }
 }
 
@@ -163,37 +178,40 @@ void DSNConfiguration::Save() const {
   m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "Save");
   const kovra_wstring name = GetDSN();
   CheckName(name);
+
+  Support::SettingMap stored = ReadDriverWideSettings();
+  DSIConnSettingRequestMap section;
+  if (m_mode != Mode::NewDSN) DSI::ODBCIniReader::ReadSection(name, section);
+  stored.insert(section.begin(), section.end());
+
+  // An entry that hasn't changed is neither checked nor written: the user may have no field to correct it in.
+  Support::SettingMap entries, driverWide;
   for (const auto& [key, value] : m_settings) {
+    const auto old = stored.find(key);
+    if (old != stored.end() && old->second.GetStringValue() == value.GetStringValue()) continue;
+    if (key.IsEmpty() || IsOneOf(key, {u"DSN"})) continue;
     const std::string fault = FindFault(key, value.GetWStringValue());
     if (!fault.empty()) throw HVSetupException(Code::RequestFailed, key.GetAsUtf8() + " " + fault);
+    (IsDriverWide(key) ? driverWide : entries).emplace(key, value);
   }
-  SaveDriverWideSettings();
 
-  static constexpr char kRefused[] = "odbc.ini can't be written; check that you may change it.";
-  DSIConnSettingRequestMap stored;
-  if (m_mode == Mode::NewDSN) {
-    if (!ODBCIniWriter::CreateSection(name, m_driverName))
-      throw HVSetupException(Code::RequestFailed, kRefused);
-    stored.emplace(u"Driver", m_driverName);
-  } else {
-    DSI::ODBCIniReader::ReadSection(name, stored);
-  }
-  for (const auto& [key, value] : m_settings) {
-    if (key.IsEmpty() || IsDriverWide(key) || IsOneOf(key, {u"DSN"})) continue;
-    const auto old = stored.find(key);
-    if (old != stored.end() && old->second == value) continue;
-    if (!ODBCIniWriter::WriteEntry(name, key, value.GetWStringValue()))
-      throw HVSetupException(Code::RequestFailed, kRefused);
+  try {
+    // The writer has opened odbc.ini and reserved disk space before the other file changes.
+    ODBCIniWriter writer = m_mode == Mode::NewDSN ? ODBCIniWriter::CreateSection(name, m_driverName, entries)
+                                                  : ODBCIniWriter::WriteEntries(name, entries);
+    StoreDriverWideSettings(driverWide);
+    writer.Commit();
+  } catch (const std::system_error& error) {
+    ThrowOdbcIniNotWritten(error);
   }
 }
 
-void DSNConfiguration::SaveDriverWideSettings() const {
-  Support::SettingMap changed;
-  for (const auto& [key, value] : ReadDriverWideSettings()) {
-    if (Find(key).GetView() != value.GetWStringValue().GetView()) changed.emplace(key, Find(key));
+void DSNConfiguration::Remove() const {
+  try {
+    ODBCIniWriter::RemoveSection(GetDSN()).Commit();
+  } catch (const std::system_error& error) {
+    ThrowOdbcIniNotWritten(error);
   }
-  if (!changed.empty() && !Support::KovraSettingReader::StoreSettings(changed))
-    throw HVSetupException(Code::SettingsNotWritten);
 }
 
 }  // namespace Kovra::Halvo

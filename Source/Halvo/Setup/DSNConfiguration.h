@@ -41,14 +41,14 @@ class DSNConfiguration {
   // Why such a value can't be stored, as the end of a sentence about it. Empty if it can.
   static std::string FindFault(const Support::kovra_wstring& key, const Support::kovra_wstring& value);
   bool IsTaken() const;  // another data source has that name
-  // Throws if that isn't possible; nothing has changed then, unless a file refuses some lines and takes
-  // others.
+  // These throw HVSetupException if they fail, and then leave odbc.ini and the driver-wide settings
+  // unchanged.
   void Save() const;
+  void Remove() const;
 
  private:
   void ResolveServer();
   Support::kovra_wstring Find(const Support::kovra_wstring& key) const;
-  void SaveDriverWideSettings() const;
 
   Support::kovra_wstring m_driverName;
   Support::ILogger* m_log;

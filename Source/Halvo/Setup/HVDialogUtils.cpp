@@ -1,6 +1,7 @@
 #include "Halvo/Setup/HVDialogUtils.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <exception>
 
@@ -24,6 +25,12 @@ std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason) {
     }
   }
   const std::string path = Support::Platform::GetModuleFolder() + SetupWindow::kModuleFile;
+  if (access(path.c_str(), F_OK) != 0) {
+    reason =
+        "the driver was built without GTK (" + path +
+        " is missing); install the development package of GTK 3, then build and install the driver again";
+    return nullptr;
+  }
   // GTK can't be unloaded.
   void* const module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   if (!module) {
@@ -45,11 +52,13 @@ std::string GetItemText(const IWindow& window, int control) {
   return std::string(Support::StringUtils::Trim(text));
 }
 
-std::string GetText(std::int32_t stringId) {
-  return DriverSupport::DSProductHelper::LoadStringResource(stringId).GetAsUtf8();
+std::string GetText(StringId id) {
+  return DriverSupport::DSProductHelper::LoadStringResource(id).GetAsUtf8();
 }
 
-void ShowErrorMessage(IDesktop& desktop, const std::string& text) { desktop.ShowError(GetText(110), text); }
+void ShowErrorMessage(IDesktop& desktop, const std::string& text) {
+  desktop.ShowError(GetText(StringId::ErrorTitle), text);
+}
 
 std::string DescribeCurrentError(Support::ILogger& log, const char* className) {
   Support::ErrorException::LogCurrentException(&log, "Kovra::Halvo", className, "DescribeCurrentError");
@@ -63,7 +72,7 @@ std::string DescribeCurrentError(Support::ILogger& log, const char* className) {
   } catch (const std::exception& error) {
     return error.what();
   } catch (...) {
-    return GetText(107);
+    return GetText(StringId::RequestFailed);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "DriverSupport/Product/StringId.h"
 #include "SetupWindow/SetupWindow.h"
 #include "Support/ILogger.h"
 #include "Support/kovra_wstring.h"
@@ -11,6 +12,7 @@
 // What the setup's windows have in common.
 namespace Kovra::Halvo::HVDialogUtils {
 
+using DriverSupport::StringId;
 using SetupWindow::IDesktop;
 using SetupWindow::IWindow;
 
@@ -20,7 +22,7 @@ std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason);
 
 // Without the blanks at both ends, in one line.
 std::string GetItemText(const IWindow& window, int control);
-std::string GetText(std::int32_t stringId);
+std::string GetText(StringId id);
 
 void ShowErrorMessage(IDesktop& desktop, const std::string& text);
 // Inside a catch block: what the user shall read. It is logged, too.

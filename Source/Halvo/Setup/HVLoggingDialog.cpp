@@ -28,6 +28,7 @@ class Dialog : public IWindowHandler {
       : m_desktop(desktop), m_configuration(configuration) {}
 
   void Initialize(IWindow& window) override {
+    LogEntrance("Initialize");
     window.SetList(kLogLevel, kLevels);
     const auto level = DSI::DSILog::ParseLogLevel(m_configuration.Get(u"LogLevel"));
     window.SetText(kLogLevel, kLevels[static_cast<int>(level)]);
@@ -36,7 +37,7 @@ class Dialog : public IWindowHandler {
   }
   void Click(IWindow& window, int control) override {
     if (control == kOk) DoOkAction(window);
-    if (control == kCancel) window.Close(false);
+    if (control == kCancel) DoCancelAction(window);
   }
   void Change(IWindow& window, int) override { UpdateLogControls(window); }
   void OpenList(IWindow&, int) override {}
@@ -48,7 +49,17 @@ class Dialog : public IWindowHandler {
     window.SetEnabled(kOk, !isOn || !GetItemText(window, kLogPath).empty());
   }
 
+  void LogEntrance(const char* function) const {
+    m_configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVLoggingDialog", function);
+  }
+
+  void DoCancelAction(IWindow& window) const {
+    LogEntrance("DoCancelAction");
+    window.Close(false);
+  }
+
   void DoOkAction(IWindow& window) {
+    LogEntrance("DoOkAction");
     for (const Field& field : kFields) {
       const std::string fault =
           DSNConfiguration::FindFault(field.key, Support::Utf8ToWString(GetItemText(window, field.control)));

@@ -21,6 +21,7 @@ namespace {
 
 namespace DSProductHelper = DriverSupport::DSProductHelper;
 using namespace SetupWindow;
+using DriverSupport::StringId;
 using HVDialogUtils::GetItemText;
 using HVDialogUtils::GetText;
 using Mode = DSNConfiguration::Mode;
@@ -68,15 +69,45 @@ AuthenticationType GetAuthenticationType(const std::string& name) {
   }
 }
 
+const char* DescribeMode(Mode mode) {
+  if (mode == Mode::NewDSN) return "Creating a new DSN.";
+  return mode == Mode::ExistingDSN ? "Modifying existing DSN." : "Showing a connection dialog.";
+}
+
+const char* DescribeSelection(AuthenticationType type) {
+  switch (type) {
+    case AuthenticationType::Username:
+      return "Selected Username.";
+    case AuthenticationType::Plain:
+      return "Selected Plain/Basic Authentication.";
+    case AuthenticationType::Kerberos:
+      return "Selected Kerberos Authentication.";
+    case AuthenticationType::QorvSasl:
+      return "Selected QorvSASL Authentication.";
+    default:
+      return "Selected Other/No Authentication.";
+  }
+}
+
 }  // namespace
 
 bool HVMainDialog::Show(IDesktop& desktop, DSNConfiguration& configuration) {
-  configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVMainDialog", "Show");
   HVMainDialog dialog(desktop, configuration);
+  dialog.LogEntrance("Show");
   return desktop.Run(WindowType::Main, dialog);
 }
 
+void HVMainDialog::Log(Support::LogLevel level, const char* function, const char* message) const {
+  m_configuration.GetLog().Log(level, "Kovra::Halvo", "HVMainDialog", function, "%s", message);
+}
+
+void HVMainDialog::LogEntrance(const char* function) const {
+  m_configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVMainDialog", function);
+}
+
 void HVMainDialog::Initialize(IWindow& window) {
+  LogEntrance("Initialize");
+  Log(Support::LogLevel::Trace, "Initialize", DescribeMode(m_configuration.GetMode()));
   window.SetVisible(kIcon, DSProductHelper::GetVendorName() == "Kovra");
   window.SetVisible(kExplorer, !HVUtils::IsHalvoExplorerSuppressed());
   window.SetVisible(kSslOptions, HVUtils::IsSslSupported());
@@ -85,6 +116,7 @@ void HVMainDialog::Initialize(IWindow& window) {
   const HVConnectionSettings shown = m_configuration.Preview();
   window.SetText(kName, m_configuration.GetDSN().GetAsUtf8());
   for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
+  window.SetText(kAdvancedProperties, shown.advancedProperties);  // without the braces that odbc.ini may have
   InitializeAuthenticationCombobox(window);
   window.SetChecked(kUseOnlySspi, shown.useOnlySspi);
   window.SetChecked(kSpnRequired, shown.isSpnRequired);
@@ -97,13 +129,14 @@ void HVMainDialog::Initialize(IWindow& window) {
   window.SetVisible(kLoggingOptions, !IsPrompt());
   window.SetChecked(kDisableAsync, (IsPrompt() ? Support::KovraSettingReader::ReadSetting("DisableAsync")
                                                : m_configuration.Get(u"DisableAsync")) == "1");
-  CheckEnableAuthenticationControls(window);
+  EnableAuthenticationControls(window);
   UpdateConnectionTypeControls(window);
 }
 
 void HVMainDialog::InitializeDialogText(IWindow& window) const {
-  window.SetText(kTitle, DSProductHelper::GetDriverName() + GetText(IsPrompt() ? 137 : 121));
-  window.SetText(kVersion, "v" + DSProductHelper::GetDriverVersion() + GetText(120));
+  window.SetText(kTitle, DSProductHelper::GetDriverName() +
+                             GetText(IsPrompt() ? StringId::PromptTitleSuffix : StringId::SetupTitleSuffix));
+  window.SetText(kVersion, "v" + DSProductHelper::GetDriverVersion() + GetText(StringId::Suffix64Bit));
   if (HVUtils::IsDrillReferenceSuppressed()) window.SetText(kDirect, "Direct to Server");
 }
 
@@ -121,12 +154,14 @@ void HVMainDialog::Click(IWindow& window, int control) {
     case kOk:
       return DoOkAction(window);
     case kCancel:
+      LogEntrance("DoCancelAction");
       return window.Close(false);
     case kZooKeeper:
     case kDirect:
       m_hasCatalogs = m_hasSchemas = false;
       return UpdateConnectionTypeControls(window);
     case kTest:
+      LogEntrance("DoTestAction");
       return UseFields(window, [&](DSNConfiguration& configuration) {
         HVTestResultDialog::Show(m_desktop, configuration);
       });
@@ -134,9 +169,11 @@ void HVMainDialog::Click(IWindow& window, int control) {
       return UseFields(
           window, [&](DSNConfiguration& configuration) { HalvoExplorer::Show(m_desktop, configuration); });
     case kLoggingOptions:
+      LogEntrance("DoLoggingDialogAction");
       HVLoggingDialog::Show(m_desktop, m_configuration);
       return;
     case kSslOptions:
+      LogEntrance("DoSSLOptionsDialogAction");
       HVSSLOptionsDialog::Show(m_desktop, m_configuration);
       return;
   }
@@ -150,9 +187,10 @@ void HVMainDialog::Change(IWindow& window, int control) {
   CheckEnableButtons(window);
 }
 
-void HVMainDialog::OpenList(IWindow& window, int control) {
+void HVMainDialog::InitializeComboboxes(IWindow& window, int control) {
   bool& isLoaded = control == kCatalog ? m_hasCatalogs : m_hasSchemas;
   if (isLoaded) return;
+  LogEntrance("InitializeComboboxes");
   try {
     DSI::DSIConnSettingRequestMap settings;
     ReadFields(window).UpdateConnectionSettings(settings);
@@ -171,16 +209,20 @@ void HVMainDialog::OpenList(IWindow& window, int control) {
 }
 
 void HVMainDialog::CheckEnableAuthenticationControls(IWindow& window) const {
-  const std::string name = window.GetText(kAuthenticationType);
-  m_configuration.GetLog().Log(Support::LogLevel::Info, "Kovra::Halvo", "HVMainDialog",
-                               "CheckEnableAuthenticationControls", "Selected %s.", name.c_str());
-  const AuthenticationType type = GetAuthenticationType(name);
+  LogEntrance("CheckEnableAuthenticationControls");
+  const AuthenticationType type = EnableAuthenticationControls(window);
+  Log(Support::LogLevel::Info, "CheckEnableAuthenticationControls", DescribeSelection(type));
+}
+
+AuthenticationType HVMainDialog::EnableAuthenticationControls(IWindow& window) {
+  const AuthenticationType type = GetAuthenticationType(window.GetText(kAuthenticationType));
   const bool isPlain = type == AuthenticationType::Plain, isKerberos = type == AuthenticationType::Kerberos;
   window.SetEnabled(kUser, isPlain || type == AuthenticationType::Username);
   window.SetEnabled(kPassword, isPlain);
   window.SetEnabled(kDelegationUser, type != AuthenticationType::None);
   for (const int control : {kKrbServiceHost, kKrbServiceName, kUseOnlySspi, kSpnRequired})
     window.SetEnabled(control, isKerberos);
+  return type;
 }
 
 void HVMainDialog::UpdateConnectionTypeControls(IWindow& window) const {
@@ -192,6 +234,7 @@ void HVMainDialog::UpdateConnectionTypeControls(IWindow& window) const {
 }
 
 void HVMainDialog::CheckEnableButtons(IWindow& window) const {
+  LogEntrance("CheckEnableButtons");
   bool isComplete = IsPrompt() || !IsBlank(window, kName);
   for (const Field& field : kFields) {
     if (field.connectionType == GetConnectionType(window) && IsBlank(window, field.control))
@@ -202,6 +245,7 @@ void HVMainDialog::CheckEnableButtons(IWindow& window) const {
 }
 
 std::string HVMainDialog::FindFault(const IWindow& window) const {
+  LogEntrance("ValidateFields");
   const auto passes = [&](bool (*check)(std::u16string_view), int control) {
     return check(Support::Utf8ToWString(GetItemText(window, control)).GetView());
   };
@@ -218,7 +262,7 @@ std::string HVMainDialog::FindFault(const IWindow& window) const {
              "Each item on the list is separated by a comma.\nEg. host1:port1,host2:port2";
     }
     if (!passes(FieldChecks::IsClusterId, kClusterId)) {
-      return "Incorrect Cluster ID format. \n\nCluster ID cannot not contain symbols except hyphens, periods "
+      return "Incorrect Cluster ID format. \n\nCluster ID cannot contain symbols except hyphens, periods "
              "and "
              "underscores. A path to the Cluster ID is optional (default path '" +
              HVUtils::GetZKQuorumRoot() + "').";
@@ -280,6 +324,7 @@ void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
 }
 
 void HVMainDialog::DoOkAction(IWindow& window) {
+  LogEntrance("DoOkAction");
   UseFields(window, [&](DSNConfiguration& configuration) {
     const std::string question = "There is a data source \"" + configuration.GetDSN().GetAsUtf8() +
                                  "\" already. Shall this one take its place?";

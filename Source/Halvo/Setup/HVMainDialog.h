@@ -20,12 +20,13 @@ class HVMainDialog : private SetupWindow::IWindowHandler {
   void Initialize(IWindow& window) override;
   void Click(IWindow& window, int control) override;
   void Change(IWindow& window, int control) override;
-  void OpenList(IWindow& window, int control) override;
+  void OpenList(IWindow& window, int control) override { InitializeComboboxes(window, control); }
 
   void InitializeDialogText(IWindow& window) const;
   void InitializeAuthenticationCombobox(IWindow& window) const;
   void UpdateConnectionTypeControls(IWindow& window) const;
   void CheckEnableAuthenticationControls(IWindow& window) const;
+  static AuthenticationType EnableAuthenticationControls(IWindow& window);  // returns the selected type
   void CheckEnableButtons(IWindow& window) const;
   bool IsPrompt() const { return m_configuration.GetMode() == DSNConfiguration::Mode::ConnectionPrompt; }
 
@@ -36,7 +37,11 @@ class HVMainDialog : private SetupWindow::IWindowHandler {
   // The configuration as it would be after OK; the name only if there is one.
   DSNConfiguration ReadFields(const IWindow& window) const;
   void DoOkAction(IWindow& window);
+  // Fills the list of catalogs or schemas from the server, unless it is filled already.
   void InitializeComboboxes(IWindow& window, int control);
+
+  void Log(Support::LogLevel level, const char* function, const char* message) const;
+  void LogEntrance(const char* function) const;
 
   SetupWindow::IDesktop& m_desktop;
   DSNConfiguration& m_configuration;

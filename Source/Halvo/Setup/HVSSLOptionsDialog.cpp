@@ -32,6 +32,7 @@ class Dialog : public IWindowHandler {
       : m_desktop(desktop), m_configuration(configuration) {}
 
   void Initialize(IWindow& window) override {
+    LogEntrance("Initialize");
     const HVConnectionSettings shown = m_configuration.Preview();
     for (const Flag& flag : kFlags) window.SetChecked(flag.control, shown.*flag.member);
     window.SetText(kExactTlsVersion, shown.tlsProtocol);
@@ -47,7 +48,7 @@ class Dialog : public IWindowHandler {
       if (const std::optional<std::string> file = m_desktop.PickFile())
         window.SetText(kTrustedCertificate, *file);
     } else if (control == kCancel) {
-      window.Close(false);
+      DoCancelAction(window);
     } else if (control == kSslOk) {
       DoOkAction(window);
     } else {
@@ -76,7 +77,17 @@ class Dialog : public IWindowHandler {
     window.SetEnabled(kMinimumTlsVersion, isOn && !isExact);
   }
 
+  void LogEntrance(const char* function) const {
+    m_configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVSSLOptionsDialog", function);
+  }
+
+  void DoCancelAction(IWindow& window) const {
+    LogEntrance("DoCancelAction");
+    window.Close(false);
+  }
+
   void DoOkAction(IWindow& window) {
+    LogEntrance("DoOkAction");
     const std::string fault = DSNConfiguration::FindFault(
         u"TrustedCerts", Support::Utf8ToWString(GetItemText(window, kTrustedCertificate)));
     if (!fault.empty())

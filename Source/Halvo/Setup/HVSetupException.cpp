@@ -7,14 +7,23 @@
 namespace Kovra::Halvo {
 namespace {
 
+using DriverSupport::StringId;
+
+// One row for each HVSetupException::Code, in its order.
 struct Row {
-  std::int32_t stringId;
+  StringId stringId;
   std::uint32_t installerErrorCode;
 };
-constexpr Row kRows[] = {{103, ODBC_ERROR_INVALID_HWND},   {104, ODBC_ERROR_INVALID_KEYWORD_VALUE},
-                         {105, ODBC_ERROR_INVALID_NAME},   {106, ODBC_ERROR_INVALID_REQUEST_TYPE},
-                         {107, ODBC_ERROR_REQUEST_FAILED}, {108, ODBC_ERROR_REQUEST_FAILED},
-                         {113, ODBC_ERROR_REQUEST_FAILED}, {118, ODBC_ERROR_REQUEST_FAILED}};
+constexpr Row kRows[] = {
+    {StringId::InvalidWindow, ODBC_ERROR_INVALID_HWND},
+    {StringId::InvalidKeywordValue, ODBC_ERROR_INVALID_KEYWORD_VALUE},
+    {StringId::InvalidDriverName, ODBC_ERROR_INVALID_NAME},
+    {StringId::InvalidRequest, ODBC_ERROR_INVALID_REQUEST_TYPE},
+    {StringId::RequestFailed, ODBC_ERROR_REQUEST_FAILED},
+    {StringId::DriverSpecificError, ODBC_ERROR_REQUEST_FAILED},
+    {StringId::SettingsNotWritten, ODBC_ERROR_REQUEST_FAILED},
+    {StringId::InvalidPort, ODBC_ERROR_REQUEST_FAILED},
+};
 
 }  // namespace
 

@@ -7,37 +7,50 @@ namespace Kovra::Halvo::HVTestResultDialog {
 namespace {
 
 using namespace SetupWindow;
+using DriverSupport::StringId;
 using HVDialogUtils::GetText;
+
+constexpr char kNamespace[] = "Kovra::Halvo", kClass[] = "HVTestResultDialog";
 
 class Dialog : public IWindowHandler {
  public:
-  explicit Dialog(std::string result) : m_result(std::move(result)) {}
+  Dialog(std::string result, Support::ILogger& log) : m_result(std::move(result)), m_log(log) {}
 
   void Initialize(IWindow& window) override { window.SetText(kTestResult, m_result); }
-  void Click(IWindow& window, int) override { window.Close(true); }
+  void Click(IWindow& window, int control) override {
+    m_log.LogFunctionEntrance(kNamespace, kClass, control == kOk ? "DoOkAction" : "DoCancelAction");
+    window.Close(control == kOk);
+  }
   void Change(IWindow&, int) override {}
   void OpenList(IWindow&, int) override {}
 
  private:
   const std::string m_result;
+  Support::ILogger& m_log;
 };
 
-std::string Test(IDesktop& desktop, const DSNConfiguration& configuration) {
+// Connects once, and returns the text that the window starts with.
+std::string Initialize(IDesktop& desktop, const DSNConfiguration& configuration) {
+  Support::ILogger& log = configuration.GetLog();
+  log.LogFunctionEntrance(kNamespace, kClass, "Initialize");
   try {
     DSI::DSIConnSettingRequestMap settings;
     configuration.UpdateConnectionSettings(settings);
+    log.Log(Support::LogLevel::Info, kNamespace, kClass, "Initialize",
+            "Test connecting with connection string.");
     HVDialogUtils::Await(desktop, [&] { HVSetupConnection connection(settings); });
-    return GetText(131);
+    log.Log(Support::LogLevel::Info, kNamespace, kClass, "Initialize", "Test connected successfully.");
+    return GetText(StringId::TestSucceeded);
   } catch (...) {
-    return GetText(130) + HVDialogUtils::DescribeCurrentError(configuration.GetLog(), "HVTestResultDialog");
+    return GetText(StringId::TestFailed) + HVDialogUtils::DescribeCurrentError(log, kClass);
   }
 }
 
 }  // namespace
 
 void Show(IDesktop& desktop, const DSNConfiguration& configuration) {
-  configuration.GetLog().LogFunctionEntrance("Kovra::Halvo", "HVTestResultDialog", "Show");
-  Dialog dialog(Test(desktop, configuration));
+  configuration.GetLog().LogFunctionEntrance(kNamespace, kClass, "Show");
+  Dialog dialog(Initialize(desktop, configuration), configuration.GetLog());
   desktop.Run(WindowType::TestResult, dialog);
 }
 

@@ -20,6 +20,7 @@ using DSI::DSIConnSettingRequestMap;
 using DSI::DSIConnSettingResponseMap;
 
 constexpr const char16_t* kNoKeys = u"{}";
+constexpr char kEnter[] = "+++++ enter +++++", kExit[] = "----- exit -----";
 
 // "{[KEY] [KEY]}"
 template <class Predicate>
@@ -31,17 +32,7 @@ kovra_wstring ListKeys(const DSIConnSettingResponseMap& settings, Predicate&& is
   return list + u"}";
 }
 
-// The data source has no reason to ask for these: it got them.
-kovra_wstring ListSuppliedSettings(const DSIConnSettingRequestMap& settings,
-                                   const DSIConnSettingResponseMap& response) {
-  return ListKeys(response, [&](const kovra_wstring& key, const DSIConnSetting& setting) {
-    if (key.IsEmpty()) kErrors.settingWithoutName.Throw();
-    if (setting.kind == DSIConnSetting::Kind::Processed) return false;
-    const auto supplied = settings.find(key);
-    return supplied != settings.end() &&
-           (setting.acceptEmpty || !supplied->second.GetWStringValue().IsEmpty());
-  });
-}
+std::string Quote(const kovra_wstring& text) { return '"' + text.GetAsUtf8() + '"'; }
 
 bool IsAccepted(const DSIConnSetting& setting, const Variant& value) {
   return setting.values.empty() || setting.values.front() == Variant(u"?") ||
@@ -62,33 +53,49 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
                                        const kovra_wstring& dataSource, const kovra_wstring& user,
                                        const kovra_wstring& password)
     : ConnectionSettings(connection, semantics) {
+  constexpr char kFunction[] = "ConnectionSettings", kMask[] = "*****";
   SetSetting(u"DSN", dataSource);
-  if (!user.IsNull()) SetSetting(u"UID", user);
-  if (!password.IsNull()) SetSetting(u"PWD", password);
-  LogSettings("SQLConnect", m_settings);
-  LoadDataSourceSettings(dataSource);
+  Log(kFunction, "DSN = " + Quote(dataSource));
+  if (!user.IsNull()) {
+    SetSetting(u"UID", user);
+    Log(kFunction, "UID = \"" + GetLoggedValue(u"UID", user, kMask) + '"');
+  }
+  if (!password.IsNull()) {
+    SetSetting(u"PWD", password);
+    Log(kFunction, "PWD specified.");
+  }
+  DSIConnSettingRequestMap entries = LoadFromOdbcIni(dataSource);
+  LogSettings(kFunction, "DSN", entries, kMask);
+  m_settings.merge(entries);  // the application's settings take precedence
 }
 
 ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                                        const kovra_wstring& connectionString)
     : ConnectionSettings(connection, semantics) {
   m_isDriverConnection = DSI::ParseConnectionString(connectionString, m_settings, m_outputTexts);
-  LogSettings("ConnString", m_settings);
+  LogSettings("LoadSettings", "ConnString", m_settings);
   if (m_isDriverConnection) return;
   const auto dataSource = m_settings.find(u"DSN");
   if (dataSource == m_settings.end()) kErrors.invalidConnectionString.Throw();
-  LoadDataSourceSettings(dataSource->second.GetWStringValue());
+  DSIConnSettingRequestMap entries = LoadFromOdbcIni(dataSource->second.GetWStringValue());
+  LogSettings("LoadSettings", dataSource->second.GetStringValue(), entries);
+  m_settings.merge(entries);  // the application's settings take precedence
+  LogSettings("MergedLoadSettings", "Master", m_settings);
 }
 
-void ConnectionSettings::LoadDataSourceSettings(const kovra_wstring& dataSource) {
+DSIConnSettingRequestMap ConnectionSettings::LoadFromOdbcIni(const kovra_wstring& dataSource) const {
   DSIConnSettingRequestMap entries(m_settings.key_comp());
   DSI::ODBCIniReader::ReadSection(dataSource, entries);
   for (auto& [key, value] : entries) {
-    if (m_connection->IsSensitiveSettingKey(key))
+    if (!m_connection->IsSensitiveSettingKey(key)) continue;
+    try {
       m_semantics->RestoreCredential(*m_connection, key, value, entries);
+    } catch (const ErrorException&) {
+      Log("LoadSettings", "Sensitive key handling failed for key " + Quote(key) + ".", LogLevel::Error);
+      throw;
+    }
   }
-  LogSettings("DSN", entries);
-  m_settings.merge(entries);  // the application's own settings stay
+  return entries;
 }
 
 void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& value) {
@@ -96,37 +103,56 @@ void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& val
   m_outputTexts.insert_or_assign(key, Variant(DSI::QuoteConnectionStringValue(value.GetWStringValue())));
 }
 
-std::string ConnectionSettings::GetLoggedValue(const kovra_wstring& key, const Variant& value) const {
+std::string ConnectionSettings::GetLoggedValue(const kovra_wstring& key, const Variant& value,
+                                               const char* mask) const {
   const bool isSecret =
       m_connection->IsSensitiveSettingKey(key) || Support::IsSecretSettingName(key.GetAsUtf8());
-  return isSecret ? "***" : value.GetStringValue();
+  return isSecret ? mask : value.GetStringValue();
 }
 
-void ConnectionSettings::LogSettings(const char* origin, const DSIConnSettingRequestMap& settings) const {
-  ILogger& log = m_connection->GetDriverLog();
-  if (!log.IsWanted(LogLevel::Info)) return;
-  for (const auto& [key, value] : settings) {
-    const std::string name = key.GetAsUtf8();
-    const std::string text = GetLoggedValue(key, value);
-    log.Log(LogLevel::Info, "Kovra::ODBC", "ConnectionSettings", "LoadSettings",
-            "%s setting: \"%s\" = \"%s\"", origin, name.c_str(), text.c_str());
-  }
+void ConnectionSettings::Log(const char* function, const std::string& message, LogLevel level) const {
+  m_connection->GetDriverLog().Log(level, "Kovra::ODBC", "ConnectionSettings", function, "%s",
+                                   message.c_str());
+}
+
+void ConnectionSettings::LogSettings(const char* function, const std::string& origin,
+                                     const DSIConnSettingRequestMap& settings, const char* mask) const {
+  if (!m_connection->GetDriverLog().IsWanted(LogLevel::Info)) return;
+  for (const auto& [key, value] : settings)
+    Log(function, origin + " setting: " + Quote(key) + " = \"" + GetLoggedValue(key, value, mask) + '"');
+}
+
+kovra_wstring ConnectionSettings::CompareRequestResponseMaps(
+    const DSIConnSettingRequestMap& settings, const DSIConnSettingResponseMap& response) const {
+  return ListKeys(response, [&](const kovra_wstring& key, const DSIConnSetting& setting) {
+    if (key.IsEmpty()) kErrors.settingWithoutName.Throw();
+    if (setting.kind == DSIConnSetting::Kind::Processed) return false;
+    const auto supplied = settings.find(key);
+    if (supplied == settings.end()) return false;
+    if (!setting.acceptEmpty && supplied->second.GetWStringValue().IsEmpty()) return false;
+    KOVRA_LOG(m_connection->GetDriverLog(), LogLevel::Info, "Kovra::ODBC", "<Namespace Scope>",
+              "CompareRequestResponseMaps", "Missing setting: %s", Quote(key).c_str());
+    return true;
+  });
 }
 
 void ConnectionSettings::UpdateSettings() {
+  Log("UpdateSettings", kEnter);
+  LogSettings("UpdateSettings", "masterSettingsMap", m_settings);
   DSIConnSettingResponseMap response(m_settings.key_comp());
   m_connection->UpdateConnectionSettings(m_settings, response);
-  const kovra_wstring refused = ListSuppliedSettings(m_settings, response);
+  const kovra_wstring refused = CompareRequestResponseMaps(m_settings, response);
   if (refused != kNoKeys) kErrors.settingsRefused.Throw({refused});
   MergeMapContents(response);
+  Log("UpdateSettings", kExit);
 }
 
 void ConnectionSettings::MergeMapContents(const DSIConnSettingResponseMap& response) {
   m_requiredSettings.clear();
   m_optionalSettings.clear();
   const auto log = [&](const char* kind, const kovra_wstring& key) {
-    KOVRA_LOG(m_connection->GetDriverLog(), LogLevel::Info, "Kovra::ODBC", "ConnectionSettings",
-              "MergeMapContents", "%s setting: \"%s\"", kind, key.GetAsUtf8().c_str());
+    if (m_connection->GetDriverLog().IsWanted(LogLevel::Info))
+      Log("MergeMapContents", kind + (" setting: " + Quote(key)));
   };
   for (const auto& [key, setting] : response) {
     switch (setting.kind) {
@@ -139,8 +165,14 @@ void ConnectionSettings::MergeMapContents(const DSIConnSettingResponseMap& respo
         m_requiredSettings.emplace(key, setting);
         break;
       case DSIConnSetting::Kind::Processed:
-        if (setting.values.size() != 1) KOVRA_THROW(InvalidArgumentException(QK_ERR_INVALID_ARG));
-        log("Processed", key);
+        if (setting.values.size() != 1) {
+          Log("MergeMapContents",
+              "Processed setting " + Quote(key) + " has " + std::to_string(setting.values.size()) +
+                  " values, expected 1.",
+              LogLevel::Error);
+          KOVRA_THROW(InvalidArgumentException(QK_ERR_INVALID_ARG));
+        }
+        LogSettings("MergeMapContents", "Processed", {{key, setting.values.front()}});
         SetSetting(key, setting.values.front());
         break;
     }
@@ -148,6 +180,8 @@ void ConnectionSettings::MergeMapContents(const DSIConnSettingResponseMap& respo
 }
 
 bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyRequired) {
+  Log("UpdateSettingsWithDialog", kEnter);
+  LogSettings("PreUpdatedDialogSettingsInMasterMaps", "masterSettingsMap", m_settings);
   DSIConnSettingResponseMap response = m_requiredSettings;
   response.insert(m_optionalSettings.begin(), m_optionalSettings.end());
   DSIConnSettingRequestMap settings = m_settings;
@@ -155,7 +189,7 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
     if (!m_connection->PromptDialog(response, settings, parentWindow, onlyRequired)) return false;
     response.clear();
     m_connection->UpdateConnectionSettings(settings, response);
-    if (ListSuppliedSettings(settings, response) != kNoKeys) kErrors.settingAskedAgain.Throw();
+    if (CompareRequestResponseMaps(settings, response) != kNoKeys) kErrors.settingAskedAgain.Throw();
   } while (std::ranges::any_of(
       response, [](const auto& entry) { return entry.second.kind == DSIConnSetting::Kind::Required; }));
 
@@ -164,21 +198,21 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
     if (old == m_settings.end() || old->second != value) SetSetting(key, value);
   }
   MergeMapContents(response);
+  LogSettings("PostUpdatedDialogSettingsInMasterMaps", "masterSettingsMap", m_settings);
+  Log("UpdateSettingsWithDialog", kExit);
   return true;
 }
 
 bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionString) {
   DSIConnSettingRequestMap values(m_settings.key_comp()), texts(m_settings.key_comp());
   DSI::ParseConnectionString(connectionString, values, texts);
-  LogSettings("Additional", values);
   const auto refuse = [&](const std::string& reason) {
-    KOVRA_LOG(m_connection->GetDriverLog(), LogLevel::Error, "Kovra::ODBC", "ConnectionSettings",
-              "AddAdditionalSettings", "%s", reason.c_str());
+    Log("AddAdditionalSettings", reason, LogLevel::Error);
     return false;
   };
   if (values.empty()) return refuse("Input map is empty.");
   for (const auto& [key, setting] : m_requiredSettings) {
-    if (!values.contains(key)) return refuse("Missing required setting \"" + key.GetAsUtf8() + '"');
+    if (!values.contains(key)) return refuse("Missing required setting " + Quote(key));
   }
 
   for (const auto& [key, value] : values) {
@@ -190,9 +224,10 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
     }
     if (!IsAccepted(setting->second, value)) {
       return refuse("Could not find match for \"" + GetLoggedValue(key, value) + "\" in allowed values for " +
-                    (isRequired ? "required" : "optional") + " setting: \"" + key.GetAsUtf8() + '"');
+                    (isRequired ? "required" : "optional") + " setting: " + Quote(key));
     }
   }
+  LogSettings("AddAdditionalSettings", "Adding", values);
   for (const auto& [key, value] : values) m_settings.insert_or_assign(key, value);
   for (const auto& [key, text] : texts) m_outputTexts.insert_or_assign(key, text);
   return true;

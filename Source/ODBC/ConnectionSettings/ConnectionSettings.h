@@ -6,6 +6,7 @@
 #include "DSI/IConnection.h"
 #include "DSI/ODBCSemantics.h"
 #include "ODBC/ODBCTypes.h"
+#include "Support/ILogger.h"
 
 namespace Kovra::ODBC {
 
@@ -46,11 +47,19 @@ class ConnectionSettings {
  private:
   ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics);
 
-  void LoadDataSourceSettings(const kovra_wstring& dataSource);
+  // Returns the entries of the DSN's section, with their credentials restored.
+  DSI::DSIConnSettingRequestMap LoadFromOdbcIni(const kovra_wstring& dataSource) const;
   void SetSetting(const kovra_wstring& key, const Variant& value);
-  std::string GetLoggedValue(const kovra_wstring& key, const Variant& value) const;  // without secrets
-  void LogSettings(const char* origin, const DSI::DSIConnSettingRequestMap& settings) const;
   void MergeMapContents(const DSI::DSIConnSettingResponseMap& response);
+  // Returns "{[KEY] [KEY]}" for the settings that the data source requests although it was given them.
+  kovra_wstring CompareRequestResponseMaps(const DSI::DSIConnSettingRequestMap& settings,
+                                           const DSI::DSIConnSettingResponseMap& response) const;
+
+  // `function` is the function name of the log record. The value of a secret is replaced by `mask`.
+  void Log(const char* function, const std::string& message, LogLevel level = LogLevel::Info) const;
+  void LogSettings(const char* function, const std::string& origin,
+                   const DSI::DSIConnSettingRequestMap& settings, const char* mask = "***") const;
+  std::string GetLoggedValue(const kovra_wstring& key, const Variant& value, const char* mask = "***") const;
 
   DSI::IConnection* m_connection;
   DSI::ODBCSemantics* m_semantics;

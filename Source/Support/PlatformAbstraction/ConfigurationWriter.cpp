@@ -1,99 +1,128 @@
 #include "Support/PlatformAbstraction/ConfigurationWriter.h"
 
+#include <algorithm>
 #include <fstream>
-#include <iterator>
+#include <optional>
 #include <sstream>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "Support/PlatformAbstraction/FileUpdate.h"
 #include "Support/StringUtils.h"
 
 namespace Kovra::Support {
 namespace {
 
-std::string ReadText(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return std::string(std::istreambuf_iterator(file), {});
+using StringUtils::Trim;
+
+struct Line {
+  std::string text;
+  std::size_t commentStart;  // the length of the text if the line has no comment
+  bool isInSection;          // belongs to the section that is being edited, or is its header
+
+  std::string_view GetContent() const { return Trim(std::string_view(text).substr(0, commentStart)); }
+};
+
+std::size_t FindComment(std::string_view line, IniSyntax syntax) {
+  const std::size_t start = std::min(line.find_first_of("#;"), line.size());
+  return syntax == IniSyntax::DriverSettings || Trim(line.substr(0, start)).empty() ? start : line.size();
 }
 
-bool WriteText(const std::string& path, const std::string& text) {
-  std::ofstream file(path, std::ios::binary);
-  file << text;
-  return static_cast<bool>(file.flush());
+// Returns the name if the content of a line is a section header.
+std::optional<std::string_view> GetSectionName(std::string_view content, IniSyntax syntax) {
+  if (!content.starts_with('[')) return std::nullopt;
+  content.remove_prefix(1);
+  if (syntax == IniSyntax::OdbcIni) return Trim(content.substr(0, content.find(']')));
+  if (!content.ends_with(']')) return std::nullopt;
+  return content.substr(0, content.size() - 1);
 }
 
-std::size_t FindComment(std::string_view line) { return std::min(line.find_first_of("#;"), line.size()); }
-
-// What stands between the brackets, or nothing.
-std::string_view GetSectionName(std::string_view line) {
-  line = StringUtils::Trim(line.substr(0, FindComment(line)));
-  const bool isHeader = line.size() > 2 && line.front() == '[' && line.back() == ']';
-  return isHeader ? line.substr(1, line.size() - 2) : std::string_view();
+// libodbcinst folds only ASCII letters: "Ärzte" and "ärzte" are two data sources.
+bool IsSameName(std::string_view a, std::string_view b, IniSyntax syntax) {
+  return syntax == IniSyntax::OdbcIni ? StringUtils::EqualsIgnoringCase(a, b)
+                                      : Utf8ToWString(a).IsEqual(Utf8ToWString(b), false);
 }
 
-bool IsSameName(std::string_view a, std::string_view b) {
-  return Utf8ToWString(a).IsEqual(Utf8ToWString(b), false);
-}
-
-// In quotes where the value would lose something without them.
-std::string Quote(const std::string& value) {
-  const bool isPlain = value.empty() || value.find_first_of("\"' \t") != 0;
-  const char quote = value.find('"') == value.npos ? '"' : '\'';
-  return isPlain ? value : quote + value + quote;
-}
-
-std::vector<std::string> ReadLines(const std::string& path) {
-  std::istringstream text(ReadText(path));
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(text, line);) lines.push_back(line);
+std::vector<Line> ReadLines(std::istream&& input, const std::string& section, IniSyntax syntax) {
+  std::vector<Line> lines;
+  bool isInSection = false;
+  for (std::string text; std::getline(input, text);) {
+    Line& line = lines.emplace_back(Line{text, FindComment(text, syntax), false});
+    if (const auto name = GetSectionName(line.GetContent(), syntax))
+      isInSection = IsSameName(*name, section, syntax);
+    line.isInSection = isInSection;
+  }
   return lines;
+}
+
+// Adds quotes where the reader would otherwise change the value.
+std::string FormatValue(const Variant& setting, IniSyntax syntax) {
+  const std::string value = setting.GetStringValue();
+  if (syntax == IniSyntax::OdbcIni || value.find_first_of("\"' \t") != 0) return value;
+  const char quote = value.find('"') == value.npos ? '"' : '\'';
+  return quote + value + quote;
 }
 
 }  // namespace
 
-bool HasSection(const std::string& path, const std::string& section) {
-  for (const std::string& line : ReadLines(path)) {
-    if (IsSameName(GetSectionName(line), section)) return true;
+std::string SetEntries(const std::string& text, const std::string& section, const SettingMap& changed,
+                       IniSyntax syntax) {
+  std::string result;
+  SettingMap missing = changed;
+  std::size_t insertAt = 0;  // in the result, after the last entry of the section
+  bool hasSectionEnded = false;
+  for (const Line& line : ReadLines(std::istringstream(text), section, syntax)) {
+    const std::string_view content = line.GetContent();
+    // If a section occurs twice, libodbcinst reads only the first.
+    if (syntax == IniSyntax::OdbcIni && insertAt > 0 && content.starts_with('[')) hasSectionEnded = true;
+    const bool isEdited = line.isInSection && !hasSectionEnded && !content.empty();
+    const std::string key = line.text.substr(0, std::min(line.text.find('='), line.commentStart));
+    const auto setting = isEdited ? changed.find(Utf8ToWString(Trim(key))) : changed.end();
+    if (setting == changed.end()) {
+      result += line.text;
+    } else {
+      result += key + "=" + FormatValue(setting->second, syntax);
+      if (line.commentStart < line.text.size()) result += " " + line.text.substr(line.commentStart);
+      missing.erase(setting->first);
+    }
+    result += '\n';
+    if (isEdited) insertAt = result.size();
   }
-  return false;
+  if (insertAt == 0) {
+    if (!result.empty() && !result.ends_with("\n\n")) result += '\n';
+    result += "[" + section + "]\n";
+    insertAt = result.size();
+  }
+  std::string added;
+  for (const auto& [key, value] : missing) added += key.GetAsUtf8() + "=" + FormatValue(value, syntax) + "\n";
+  return result.insert(insertAt, added);
 }
 
-bool WriteConfiguration(const std::string& path, const std::string& section, const SettingMap& changed) {
-  std::vector<std::string> lines = ReadLines(path);
-  SettingMap missing = changed;
-  std::size_t end = 0;  // behind the last line of the section that says something
-  bool isInside = false;
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    std::string& line = lines[i];
-    const std::string_view name = GetSectionName(line);
-    if (!name.empty()) isInside = IsSameName(name, section);
-    if (!isInside || StringUtils::Trim(line).empty()) continue;
-    end = i + 1;
-    const std::size_t comment = FindComment(line), equals = line.find('=');
-    if (equals >= comment) continue;
-    const auto setting =
-        changed.find(Utf8ToWString(StringUtils::Trim(std::string_view(line).substr(0, equals))));
-    if (setting == changed.end()) continue;
-    line = line.substr(0, equals + 1) + Quote(setting->second.GetStringValue()) +
-           (comment < line.size() ? " " + line.substr(comment) : "");
-    missing.erase(setting->first);
+std::string RemoveSection(const std::string& text, const std::string& section, IniSyntax syntax) {
+  std::string result;
+  std::string trailing;  // comments after the last entry usually describe the next section, so they stay
+  for (const Line& line : ReadLines(std::istringstream(text), section, syntax)) {
+    if (!line.isInSection) {
+      result += std::exchange(trailing, {}) + line.text + '\n';
+    } else if (!line.GetContent().empty()) {
+      trailing.clear();
+    } else if (!Trim(line.text).empty()) {
+      trailing += line.text + '\n';
+    }
   }
-  std::vector<std::string> added;
-  if (end == 0) {
-    if (!lines.empty()) added.emplace_back();
-    added.push_back("[" + section + "]");
-    end = lines.size();
-  }
-  for (const auto& [key, value] : missing)
-    added.push_back(key.GetAsUtf8() + "=" + Quote(value.GetStringValue()));
-  lines.insert(lines.begin() + static_cast<std::ptrdiff_t>(end), added.begin(), added.end());
+  return result + trailing;
+}
 
-  std::string text;
-  for (const std::string& line : lines) text += line + "\n";
-  const std::string before = ReadText(path);
-  if (WriteText(path, text)) return true;
-  if (!before.empty()) WriteText(path, before);  // the disk may be full
-  return false;
+void WriteConfiguration(const std::string& path, const std::string& section, const SettingMap& changed) {
+  FileUpdate(path, [&](const std::string& text) {
+    return SetEntries(text, section, changed, IniSyntax::DriverSettings);
+  }).Commit();
+}
+
+bool HasSection(const std::string& path, const std::string& section) {
+  return std::ranges::any_of(ReadLines(std::ifstream(path), section, IniSyntax::DriverSettings),
+                             &Line::isInSection);
 }
 
 }  // namespace Kovra::Support

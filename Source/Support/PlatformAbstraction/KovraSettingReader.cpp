@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -225,7 +226,7 @@ SettingMap ReadStoredSettings() {
   return settings;
 }
 
-bool StoreSettings(const SettingMap& changed) {
+void StoreSettings(const SettingMap& changed) {
   const Sources sources = Sources::Get();
   const RegistryFiles registry = RegistryFiles::GetDefault();
   if (std::filesystem::is_regular_file(sources.iniFile))
@@ -234,10 +235,14 @@ bool StoreSettings(const SettingMap& changed) {
   for (const std::string& file : {registry.currentUser, registry.localMachine}) {
     if (HasSection(file, sources.registryKey)) return WriteConfiguration(file, sources.registryKey, changed);
   }
-  if (WriteConfiguration(sources.iniFile, sources.section, changed)) return true;
-  std::error_code ignored;
-  std::filesystem::create_directories(std::filesystem::path(registry.currentUser).parent_path(), ignored);
-  return WriteConfiguration(registry.currentUser, sources.registryKey, changed);
+  try {
+    WriteConfiguration(sources.iniFile, sources.section, changed);
+  } catch (const std::system_error&) {
+    // Only the administrator may write to the folder of an installed library.
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(registry.currentUser).parent_path(), ignored);
+    WriteConfiguration(registry.currentUser, sources.registryKey, changed);
+  }
 }
 
 }  // namespace Kovra::Support::KovraSettingReader

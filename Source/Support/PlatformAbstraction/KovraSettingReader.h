@@ -71,8 +71,9 @@ EncodingType GetDriverManagerEncoding();  // UTF-16LE unless set
 
 // What the file or the registry says right now; the functions above know what it said at the first question.
 SettingMap ReadStoredSettings();
-// Changes settings there, for programs that start later. False if no file for them can be written.
-bool StoreSettings(const SettingMap& changed);
+// Changes settings there, for programs that start later. If no file for them can be written, nothing changes
+// and std::system_error is thrown, whose message names the file.
+void StoreSettings(const SettingMap& changed);
 
 }  // namespace KovraSettingReader
 

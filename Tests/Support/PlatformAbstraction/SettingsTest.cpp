@@ -237,7 +237,7 @@ TEST_F(SettingsTest, AreStoredWhereTheyAreRead) {
   using KovraSettingReader::StoreSettings;
   Load("# mine\n[Driver]\nLogLevel = LOG_DEBUG ; loud\nOther=1\n\n[Else]\nLogLevel=9\n");
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
-  EXPECT_TRUE(StoreSettings({{u"loglevel", u"4"}, {u"LogPath", u" /a"}}));
+  StoreSettings({{u"loglevel", u"4"}, {u"LogPath", u" /a"}});
   EXPECT_EQ(m_folder.Read("kovra.ini"),
             "# mine\n[Driver]\nLogLevel =4 ; loud\nOther=1\nLogPath=\" /a\"\n\n[Else]\nLogLevel=9\n");
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
@@ -247,13 +247,13 @@ TEST_F(SettingsTest, AreStoredWhereTheyAreRead) {
   const std::string registry = ".config/kovra/registry.ini";
   KovraSettingReader::SetIniFileName(m_folder.GetPath("no folder/kovra.ini"));
   for (const char* level : {"1", "2"}) {
-    EXPECT_TRUE(StoreSettings({{u"LogLevel", level}}));
+    StoreSettings({{u"LogLevel", level}});
     EXPECT_EQ(m_folder.Read(registry),
               "[SOFTWARE\\Kovra\\Test\\Driver]\nLogLevel=" + std::string(level) + "\n");
     KovraSettingReader::SetIniFileName(m_folder.GetPath("new.ini"));
   }
   std::filesystem::remove(m_folder.GetPath(registry));
-  EXPECT_TRUE(StoreSettings({{u"LogLevel", u"3"}}));
+  StoreSettings({{u"LogLevel", u"3"}});
   EXPECT_EQ(m_folder.Read("new.ini"), "[Driver]\nLogLevel=3\n");
 }
 
