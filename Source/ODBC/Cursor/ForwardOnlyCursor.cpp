@@ -113,14 +113,14 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
   return FetchRowset(orientation, ard, [&] { return Rowset{rowsetSize, rowStatus, rowsFetched}; });
 }
 
-// Moves the bound columns of the current row, which is the one of that index in the rowset. Answers its
-// status.
-[[gnu::always_inline]] inline SQLUSMALLINT ForwardOnlyCursor::FetchRow(SQLULEN row) {
+// Writes the bound columns of the current row into the next row of the rowset, and counts that row.
+template <bool kIsFirstRow>
+[[gnu::always_inline]] inline void ForwardOnlyCursor::FetchRow(SQLUSMALLINT* rowStatus, Tally& tally) {
+  const SQLULEN row = kIsFirstRow ? 0 : tally.count;
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
   m_valueWarnings.SetRow(row);
-  if (row > 0) m_isOnFirstRow = false;
   for (BoundColumn& column : m_boundColumns) {
-    if (row > 0) column.GoToNextRow();
+    if constexpr (!kIsFirstRow) column.GoToNextRow();
     try {
       column.retriever.LoadValue();
       const ConversionResult* const result =
@@ -128,11 +128,17 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
       if (result) [[unlikely]]
         status = GetWorse(status, Tell(*result, row, column.number));
     } catch (ErrorException& exception) {
-      Tell(exception, row, column.number);  // the other columns can still be had
+      Tell(exception, row, column.number);  // The other columns can still be read.
       status = SQL_ROW_ERROR;
     }
   }
-  return m_valueWarnings.TakeHasWarning() ? GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO) : status;
+  if (m_valueWarnings.TakeHasWarning() || status != SQL_ROW_SUCCESS) [[unlikely]] {
+    status = GetWorse(status, SQL_ROW_SUCCESS_WITH_INFO);
+    tally.errorCount += status == SQL_ROW_ERROR;
+    tally.hasWarning = true;
+  }
+  if (rowStatus) rowStatus[row] = status;
+  ++tally.count;
 }
 
 // The first row may take long, so this comes after it: nobody who binds shall have to wait.
@@ -168,17 +174,15 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
 
   const SQLULEN asked = std::min(getRowset().size, mostRows);
   if (asked > 1 && CanFetchColumns()) return FetchColumnByColumn(ard, getRowset, asked);
-  bool hasRow = mostRows > 0 && m_result.Move();
+  const bool hasRow = mostRows > 0 && m_result.Move();
   const Buffers buffers = LockBuffers(ard, getRowset, mostRows);
-  GoToFirstRow(buffers.offset, buffers.bindType);
+  if (!m_isOnFirstRow || buffers.offset != m_bindOffset || buffers.bindType != m_bindType)
+    GoToFirstRow(buffers.offset, buffers.bindType);
   Tally tally;
-  while (hasRow) {
-    const SQLUSMALLINT status = FetchRow(tally.count);
-    if (buffers.rowset.status) buffers.rowset.status[tally.count] = status;
-    tally.errorCount += status == SQL_ROW_ERROR;
-    tally.hasWarning = tally.hasWarning || status == SQL_ROW_SUCCESS_WITH_INFO;
-    ++tally.count;
-    hasRow = tally.count < buffers.wanted && m_result.Move();
+  if (hasRow) {
+    FetchRow<true>(buffers.rowset.status, tally);
+    m_isOnFirstRow = buffers.wanted == 1;
+    while (tally.count < buffers.wanted && m_result.Move()) FetchRow<false>(buffers.rowset.status, tally);
   }
   m_isAtEnd = tally.count < buffers.wanted || buffers.wanted == 0;
   return EndRowset(buffers, tally);
@@ -208,7 +212,8 @@ SQLRETURN ForwardOnlyCursor::FetchColumnByColumn(const AppDescriptor& ard, GetRo
   return EndRowset(*buffers, tally);
 }
 
-inline SQLRETURN ForwardOnlyCursor::EndRowset(const Buffers& buffers, const Tally& tally) {
+[[gnu::always_inline]] inline SQLRETURN ForwardOnlyCursor::EndRowset(const Buffers& buffers,
+                                                                     const Tally& tally) {
   if (m_truncationCount > 0) PostTruncations();
   if (tally.count == 0) return SQL_NO_DATA;
   const Rowset& rowset = buffers.rowset;
@@ -221,7 +226,6 @@ inline SQLRETURN ForwardOnlyCursor::EndRowset(const Buffers& buffers, const Tall
 
 // Values lie `offset` bytes behind the addresses that were bound.
 void ForwardOnlyCursor::GoToFirstRow(std::uintptr_t offset, SQLULEN bindType) {
-  if (m_isOnFirstRow && offset == m_bindOffset && bindType == m_bindType) return;  // one row after the other
   const bool isByColumn = bindType == SQL_BIND_BY_COLUMN;
   const std::size_t stride = isByColumn ? sizeof(SQLLEN) : bindType;
   for (BoundColumn& column : m_boundColumns) {
@@ -383,6 +387,42 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
   return *column.reader;
 }
 
+inline void ForwardOnlyCursor::WriteWholeValue(Reader& reader, SQLUSMALLINT number, std::byte* data,
+                                               SQLLEN* lengthOrIndicator) {
+  const ConversionResult* const result =
+      reader.retriever.WriteValue(data, lengthOrIndicator, lengthOrIndicator);
+  if (result) [[unlikely]]
+    result->PostToDiagnostics(m_diagnostics, number, 1, true);
+}
+
+inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMALLINT number, Room buffer,
+                                                        SQLLEN* lengthOrIndicator) {
+  SimpleDataRetriever& retriever = reader.retriever;
+  const bool isBegun = number == m_readColumn;
+  // Without room for anything the application asks for the length only, and the value stays unread.
+  const bool isMeasuring = !isBegun && buffer.capacity == 0;
+
+  const SqlData& value = isBegun ? retriever.GetValue() : retriever.LoadValue();
+  bool hasMore = false;
+  if (!reader.pieces || value.IsNull() || isMeasuring) {
+    retriever.SetCapacity(buffer.capacity);
+    WriteWholeValue(reader, number, isMeasuring ? nullptr : buffer.data, lengthOrIndicator);
+    hasMore = isMeasuring && !value.IsNull() && retriever.GetWrittenLength() > 0;
+  } else {
+    const DataWriter::Piece part =
+        isBegun ? reader.pieces->WriteNextPart(buffer)
+                : reader.pieces->WriteFirstPart(value.GetBuffer(), value.GetLength(), buffer);
+    hasMore = part.hasMore;
+    WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(part.length));
+  }
+  if (hasMore) m_diagnostics.PostStrRightTruncWarnings(std::array{DiagManager::Place{1, number}});
+  if (!isMeasuring) {
+    m_readColumn = number;
+    m_isReadToEnd = !hasMore;
+  }
+  return SQL_SUCCESS;
+}
+
 SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                      SQLLEN* lengthOrIndicator, const AppDescriptor& ard) {
   m_semantics.OnGetData(m_statement, number, cType, capacity);
@@ -390,37 +430,19 @@ SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQL
   if (!isUsual) [[unlikely]]
     CheckForGetDataErrors(number);
   if (capacity < 0) ThrowAt(number, kErrors.invalidLength);
-  const bool isBegun = number == m_readColumn;
-  if (isBegun && m_isReadToEnd) return SQL_NO_DATA;
+  if (number == m_readColumn && m_isReadToEnd) return SQL_NO_DATA;
 
   const auto& lastReader = m_columns[number - 1].reader;
   const bool fits = lastReader && lastReader->cType == cType && cType != SQL_ARD_TYPE;
   Reader& reader = fits ? *lastReader : PrepareReader(number, cType, ard);
-  SimpleDataRetriever& retriever = reader.retriever;
   auto* const buffer = static_cast<std::byte*>(data);
-  const std::size_t room = buffer ? static_cast<std::size_t>(capacity) : 0;
-  // Without room for anything the application asks for the length only, and the value stays unread.
-  const bool isMeasuring = !isBegun && room == 0 && !retriever.GetType().IsFixedSize();
+  if (!reader.retriever.GetType().IsFixedSize())
+    return GetVariableSizeData(reader, number, {buffer, buffer ? capacity : 0}, lengthOrIndicator);
 
-  const SqlData& value = isBegun ? retriever.GetValue() : retriever.LoadValue();
-  bool hasMore = false;
-  if (!reader.pieces || value.IsNull() || isMeasuring) {
-    retriever.SetCapacity(room);
-    const ConversionResult* const result =
-        retriever.WriteValue(isMeasuring ? nullptr : buffer, lengthOrIndicator, lengthOrIndicator);
-    if (result) result->PostToDiagnostics(m_diagnostics, number, 1, true);
-    hasMore = isMeasuring && !value.IsNull() && retriever.GetWrittenLength() > 0;
-  } else {
-    if (!isBegun) reader.pieces->Start(value.GetBuffer(), value.GetLength());
-    const DataWriter::Piece piece = reader.pieces->Write({buffer, static_cast<std::int64_t>(room)});
-    hasMore = piece.hasMore;
-    WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(piece.length));
-  }
-  if (hasMore) m_diagnostics.PostStrRightTruncWarnings(std::array{DiagManager::Place{1, number}});
-  if (!isMeasuring) {
-    m_readColumn = number;
-    m_isReadToEnd = !hasMore;
-  }
+  reader.retriever.LoadValue();
+  WriteWholeValue(reader, number, buffer, lengthOrIndicator);
+  m_readColumn = number;
+  m_isReadToEnd = true;
   return SQL_SUCCESS;
 }
 

@@ -139,13 +139,16 @@ class ForwardOnlyCursor : private IBulkRowset {
   void SetBulkStatus(SQLULEN row, SQLUSMALLINT status);
 
   void GoToFirstRow(std::uintptr_t offset, SQLULEN bindType);
-  SQLUSMALLINT FetchRow(SQLULEN row);
+  template <bool kIsFirstRow>
+  void FetchRow(SQLUSMALLINT* rowStatus, Tally& tally);
   SQLUSMALLINT Tell(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
   void Tell(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
   void PostTruncations();
 
   void CheckForGetDataErrors(SQLUSMALLINT column) const;
   Reader& PrepareReader(SQLUSMALLINT column, SQLSMALLINT cType, const AppDescriptor& ard);
+  void WriteWholeValue(Reader& reader, SQLUSMALLINT column, std::byte* data, SQLLEN* lengthOrIndicator);
+  SQLRETURN GetVariableSizeData(Reader& reader, SQLUSMALLINT column, Room buffer, SQLLEN* lengthOrIndicator);
 
   DSI::IStatement& m_statement;
   DSI::IResult& m_result;

@@ -381,7 +381,8 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 
 // Rows
 
-SQLRETURN Statement::SQLFetch() {
+// Applications call this and SQLGetData for every row and value, so their frames are inlined.
+[[gnu::flatten]] SQLRETURN Statement::SQLFetch() {
   return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }
 
@@ -407,8 +408,8 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
   });
 }
 
-SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
-                                SQLLEN* lengthOrIndicator) {
+[[gnu::flatten]] SQLRETURN Statement::SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value,
+                                                 SQLLEN capacity, SQLLEN* lengthOrIndicator) {
   return RunReading(kGetData, [&] {
     return m_query->GetCursor()->GetData(column, type, value, capacity, lengthOrIndicator, *m_ard);
   });

@@ -22,11 +22,14 @@ std::string EncodeWithIcu(const std::string& utf8, const char* encoding) {
 }
 
 // Joins the parts as applications do: a truncated part is the whole buffer but for its terminator.
-std::string JoinParts(DataWriter& writer, std::size_t capacity, std::size_t unitSize) {
+std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t capacity,
+                      std::size_t unitSize) {
   std::string joined;
   for (bool hasMore = true; hasMore;) {
     std::string buffer(capacity + 1, '#');
-    const auto part = writer.Write({buffer.data(), static_cast<std::int64_t>(capacity)});
+    const Room room(buffer.data(), static_cast<std::int64_t>(capacity));
+    const auto part =
+        joined.empty() ? writer.WriteFirstPart(text.data(), text.size(), room) : writer.WriteNextPart(room);
     hasMore = part.hasMore;
     const std::size_t length = hasMore ? (capacity / unitSize - 1) * unitSize : part.length;
     EXPECT_EQ(buffer.substr(length, unitSize) + buffer.back(), std::string(unitSize, '\0') + '#');
@@ -55,8 +58,8 @@ TEST(DataWriter, FillsEveryPartInEveryKindOfEncoding) {
     const std::string expected = EncodeWithIcu(text, name);
     DataWriter writer(*source, SqlCTypeMetadataFactory(encoding).CreateNewSqlCTypeMetadata(SQL_C_CHAR));
     for (std::size_t capacity = 2 * unitSize; capacity < expected.size() + 10; ++capacity) {
-      writer.Start(text.data(), text.size());
-      ASSERT_EQ(JoinParts(writer, capacity, unitSize), expected) << name << " in " << capacity << " bytes";
+      ASSERT_EQ(JoinParts(writer, text, capacity, unitSize), expected)
+          << name << " in " << capacity << " bytes";
     }
   }
 }

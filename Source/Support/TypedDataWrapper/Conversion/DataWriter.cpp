@@ -31,6 +31,7 @@ DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
     m_transcoder = StreamConverterFactory::FindTranscoder(m_sourceEncoding, m_encoding);
     m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_encoding, m_isTerminated);
   }
+  m_copiesBytes = m_kind == Kind::Copy && m_unitSize == 1;
 }
 
 std::size_t DataWriter::GetMaxLength(std::size_t size) const {
@@ -122,7 +123,7 @@ inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
   return true;
 }
 
-inline DataWriter::Piece DataWriter::WriteNext(Room target, bool fillsTarget) {
+inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
   if (target.data == nullptr) return {0, HasMore()};
   std::size_t length;
   if (m_kind == Kind::Copy) {
@@ -136,12 +137,12 @@ inline DataWriter::Piece DataWriter::WriteNext(Room target, bool fillsTarget) {
 }
 
 // ODBC requires that the two hexadecimal digits of a byte stay together.
-DataWriter::Piece DataWriter::Write(Room target) { return WriteNext(target, m_kind != Kind::Hex); }
+DataWriter::Piece DataWriter::WriteNextPart(Room target) { return Write(target, m_kind != Kind::Hex); }
 
 DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Room target) {
   if (m_kind == Kind::Recode) {
     Start(data, size);
-    return WriteNext(target, false);
+    return Write(target, false);
   }
   const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
   const std::size_t length =
@@ -160,13 +161,14 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
 [[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
                                                  std::int64_t& fullLength) {
   Start(data, size);
-  const Piece piece = WriteNext(target, false);
+  const Piece piece = Write(target, false);
   fullLength = static_cast<std::int64_t>(piece.length + (piece.hasMore ? MeasureRest() : 0));
   const bool isWhole = target.data == nullptr || (!piece.hasMore && HasRoomForTerminator(target));
   return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
 }
 
 std::size_t DataWriter::MeasureRest() {
+  if (m_kind == Kind::Copy) return m_rest.size();
   if (m_kind == Kind::Hex) return m_divided.size() + m_rest.size() * 2 * m_unitSize;
   std::size_t length = m_divided.size();
   while (!m_rest.empty()) {

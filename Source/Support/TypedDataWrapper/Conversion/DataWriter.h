@@ -32,39 +32,48 @@ class DataWriter {
   // Writes as much of the value as there is room for. `fullLength` is that of the whole value in bytes,
   // without a terminator. Throws an ErrorException for text that is broken.
   Report WriteWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {
-    if (m_kind != Kind::Copy) return ConvertWhole(data, size, target, fullLength);
-    size &= ~(m_sourceUnitSize - 1);
+    if (!CanCopyAtOnce(size, target)) return ConvertWhole(data, size, target, fullLength);
     fullLength = static_cast<std::int64_t>(size);
-    if (target.data == nullptr) return {};
-    if (m_unitSize == 1 && size < target.capacity) [[likely]] {  // what nearly all values are, in few steps
-      std::memcpy(target.data, data, size);
-      if (m_isTerminated) target.data[size] = std::byte();
-      return {};
-    }
-    const std::size_t written = Copy({static_cast<const std::byte*>(data), size}, target);
-    return written == size && HasRoomForTerminator(target) ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+    CopyAtOnce(data, size, target);
+    return {};
   }
 
   // The length of the whole value in bytes, without a terminator.
   std::size_t Measure(const void* data, std::size_t size);
 
-  // Begins with another value, whose bytes must stay until it has been written.
-  void Start(const void* data, std::size_t size);
-
-  // Writes the next part of the value. Applications take every part but the last as filling their buffer, so
-  // a character that meets the end of the buffer is divided between two parts. After malformed text every
-  // further call throws the same error.
   struct Piece {
     std::size_t length;  // in bytes, without the terminator
     bool hasMore;
   };
-  Piece Write(Room target);
-  // Begins with another value and writes its first piece. Any number of threads may do so at once, and
+  // Starts a value, whose bytes must stay until it has been written, and writes its first part. Applications
+  // take every part but the last as filling their buffer, so a character that meets the end of the buffer is
+  // divided between two parts.
+  Piece WriteFirstPart(const void* data, std::size_t size, Room target) {
+    if (CanCopyAtOnce(size, target)) {
+      CopyAtOnce(data, size, target);
+      return {size, false};
+    }
+    Start(data, size);
+    return WriteNextPart(target);
+  }
+  // Continues a value that has more. After malformed text every further call throws the same error.
+  Piece WriteNextPart(Room target);
+
+  // Writes as much of a value as there is room for. Any number of threads may do so at once, and
   // measure, unless the writer re-encodes.
   Piece WriteFirst(const void* data, std::size_t size, Room target);
 
  private:
   enum class Kind : std::uint8_t { Copy, Hex, Recode };
+
+  // The shortcut for nearly all values: bytes that need no conversion, and fit with their terminator.
+  bool CanCopyAtOnce(std::size_t size, Room target) const {
+    return m_copiesBytes && size < target.capacity && target.data != nullptr;
+  }
+  void CopyAtOnce(const void* data, std::size_t size, Room target) const {
+    if (m_isTerminated) target.data[size] = std::byte();
+    std::memcpy(target.data, data, size);
+  }
 
   bool HasRoomForTerminator(Room target) const { return !m_isTerminated || target.capacity >= m_unitSize; }
   // The bytes for text, or for as many bytes as there are.
@@ -83,10 +92,11 @@ class DataWriter {
     return length;
   }
 
+  void Start(const void* data, std::size_t size);
   bool HasMore() const { return !m_rest.empty() || !m_divided.empty(); }
   Report ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength);
   std::size_t MeasureRest();
-  Piece WriteNext(Room target, bool fillsTarget);
+  Piece Write(Room target, bool fillsTarget);
   std::size_t WriteConverted(std::byte* target, std::size_t room, bool fillsTarget);
   std::size_t Convert(std::byte* target, std::size_t room);
   bool RecodeAtOnce(Room target, std::size_t& length);
@@ -96,6 +106,7 @@ class DataWriter {
   std::size_t TakeDivided(std::byte* target, std::size_t room);
 
   Kind m_kind = Kind::Copy;
+  bool m_copiesBytes = true;  // Kind::Copy with code units of one byte
   bool m_isTerminated;
   EncodingType m_sourceEncoding;
   EncodingType m_encoding;  // of the target, like the next one
