@@ -8,6 +8,7 @@
 
 #include "DSI/Client/DSIFileLogger.h"
 #include "DSI/Client/EtwLogger.h"
+#include "DSI/Client/Metadata/DSIMetadataFilter.h"
 #include "DSI/DSIException.h"
 #include "TemporaryFolder.h"
 #include "TestDataSource.h"
@@ -45,7 +46,7 @@ TEST(Log, FileHasWhatLevelAndNamespaceLetThrough) {
   EXPECT_FALSE(std::getline(lines, line));
 }
 
-TEST(Log, ColumnsLogTheirNamesAndTypesLiterally) {
+TEST(Log, ColumnsAndFiltersLogPercentSignsLiterally) {
   const TemporaryFolder folder;
   const StartedLibrary library("LogPath=" + folder.GetPath("") + "\nLogLevel=6\n");
   DSIColumnMetadata column;
@@ -56,6 +57,11 @@ TEST(Log, ColumnsLogTheirNamesAndTypesLiterally) {
   DSIFileLogger log("columns.log");
   columns.LogColumns(&log);
   EXPECT_THAT(folder.Read("columns.log"), testing::ContainsRegex("\tName: 100%s\n.*\tType: INTEGER\n"));
+  const auto filter = CreateMetadataFilter(
+      {MetadataFilterKind::ValueList, MCT_TABLE_TYPE, CatalogFunction::Tables, u"'%s',VIEW", u"", u""});
+  filter->LogFilter(nullptr);
+  filter->LogFilter(&log);
+  EXPECT_THAT(folder.Read("columns.log"), testing::EndsWith("Filter strings are (in UTF-8): %s, VIEW\n"));
 }
 
 TEST(Log, RollsOverUnderThreadsWithoutLosingALine) {

@@ -42,6 +42,14 @@ kovra_wstring Unquote(const kovra_wstring& text, const kovra_wstring& quote) {
   }
 }
 
+void Log(Support::ILogger* log, const char* className, const std::string& message) {
+  if (log) log->Log(Support::LogLevel::Trace, "Kovra::DSI", className, "LogFilter", "%s", message.c_str());
+}
+
+std::string DescribeString(const kovra_wstring& value) {
+  return "Filter string (in UTF-8) is " + (value.IsNull() ? "<NULL>" : value.GetAsUtf8());
+}
+
 class OAMetadataFilter final : public DSIMetadataFilter {
  public:
   OAMetadataFilter(MetadataColumnTag tag, kovra_wstring value)
@@ -49,6 +57,9 @@ class OAMetadataFilter final : public DSIMetadataFilter {
 
   bool Filter(const SqlData& value) const override { return m_value.IsNull() || GetBytes(value) == m_bytes; }
   kovra_wstring GetRestriction(bool) const override { return m_value; }
+  void LogFilter(Support::ILogger* log) const override {
+    Log(log, "OAMetadataFilter", DescribeString(m_value));
+  }
 
  private:
   const kovra_wstring m_value;
@@ -70,6 +81,9 @@ class PVMetadataFilter final : public DSIMetadataFilter {
   kovra_wstring GetRestriction(bool filtersRows) const override {
     return filtersRows && m_hasWildcards ? kovra_wstring() : m_pattern;
   }
+  void LogFilter(Support::ILogger* log) const override {
+    Log(log, "PVMetadataFilter", DescribeString(m_pattern));
+  }
 
  private:
   const kovra_wstring m_pattern;
@@ -88,6 +102,9 @@ class IDMetadataFilter final : public DSIMetadataFilter {
     return m_identifier.IsNull() || GetText(value).IsEqual(m_identifier, false);
   }
   kovra_wstring GetRestriction(bool) const override { return m_identifier; }
+  void LogFilter(Support::ILogger* log) const override {
+    Log(log, "IDMetadataFilter", DescribeString(m_identifier));
+  }
 
  private:
   kovra_wstring m_identifier;
@@ -105,6 +122,11 @@ class VLMetadataFilter final : public DSIMetadataFilter {
   }
   kovra_wstring GetRestriction(bool filtersRows) const override {
     return filtersRows ? kovra_wstring() : m_list;
+  }
+  void LogFilter(Support::ILogger* log) const override {
+    std::string values;
+    for (const kovra_wstring& value : m_values) values += (values.empty() ? "" : ", ") + value.GetAsUtf8();
+    Log(log, "VLMetadataFilter", "Filter strings are (in UTF-8): " + values);
   }
 
  private:
@@ -125,6 +147,9 @@ class SmallIntMetadataFilter final : public DSIMetadataFilter {
     return isScope ? m_value <= number : m_value == number;
   }
   kovra_wstring GetRestriction(bool) const override { return std::to_string(m_value); }
+  void LogFilter(Support::ILogger* log) const override {
+    Log(log, "SmallIntMetadataFilter", "Filter value is " + std::to_string(m_value));
+  }
 
  private:
   const std::int16_t m_value;

@@ -6,6 +6,7 @@
 
 #include "DSI/CatalogFunction.h"
 #include "DSI/Client/Metadata/MetadataColumns.h"
+#include "Support/ILogger.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::DSI {
@@ -25,6 +26,9 @@ class DSIMetadataFilter {
   // What a data source is told of the argument; NULL for nothing. A pattern or a list tells it only what it
   // has to do itself, if the rows aren't filtered afterwards.
   virtual Support::kovra_wstring GetRestriction(bool filtersRows) const = 0;
+
+  // Logs the argument at trace level. A null logger is allowed.
+  virtual void LogFilter(Support::ILogger* log) const = 0;
 
  private:
   const MetadataColumnTag m_tag;
