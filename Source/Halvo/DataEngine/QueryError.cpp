@@ -47,9 +47,10 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText,
                      const Support::kovra_wstring& request, HVStatement& statement,
                      const char16_t* failureKey) {
   const HVConnectionSettings& settings = statement.GetSettings();
-  std::string text = request.GetAsUtf8();
-  if (!text.empty() && !errorText.empty()) text += '\n';
-  text += errorText;
+  // The reason comes first, so that an application with a small buffer still shows it.
+  std::string text = errorText;
+  if (!text.empty() && !request.IsEmpty()) text += '\n';
+  text += request.GetAsUtf8();
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   Failure failure = FindFailure(status, failureKey);
   if (IsServerCommunicationError(status, errorText)) failure.state = Support::DIAG_08S01;

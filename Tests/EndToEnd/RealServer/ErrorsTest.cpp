@@ -1,0 +1,16 @@
+#include "RealServer.h"
+
+namespace Kovra {
+namespace {
+
+TEST_F(RealServer, ReportsTheReasonOfAnErrorBeforeALongQuery) {
+  const std::string query = "SELECT '" + std::string(600, 'x') + "' FROM nowhere";
+  for (const Execution execution : kExecutions) {
+    EXPECT_EQ(Execute(application, query, execution), SQL_ERROR);
+    EXPECT_THAT(application.GetError(), testing::ContainsRegex("'nowhere' not found.*SELECT 'xxx"))
+        << execution;
+  }
+}
+
+}  // namespace
+}  // namespace Kovra
