@@ -200,6 +200,27 @@ std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
   return result.append(copied, sql.data() + sql.size());
 }
 
+// Drill understands {fn f(x)}, but SQLite only f(x). Escapes become blanks, so that all else keeps its place.
+std::string RemoveFunctionEscapes(std::string_view sql) {
+  std::string result(sql);
+  const auto erase = [&](const Token& token) {
+    std::ranges::fill_n(&result[token.begin() - sql.data()], std::ssize(token.text), ' ');
+  };
+  const std::vector<Token> tokens = Tokenize(sql);
+  std::size_t openEscapes = 0;
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    if (tokens[i].text == "{" && i + 1 < tokens.size() && SameName(tokens[i + 1].text, "fn")) {
+      ++openEscapes;
+      erase(tokens[i]);
+      erase(tokens[++i]);
+    } else if (tokens[i].text == "}" && openEscapes > 0) {
+      --openEscapes;
+      erase(tokens[i]);
+    }
+  }
+  return result;
+}
+
 std::string Condition(std::string_view column, std::string_view comparison, std::string_view value) {
   return std::string(column).append(comparison) + Quote(value, '\'');
 }
@@ -283,7 +304,8 @@ std::string Schemas::require(std::string_view text) const {
   return RequireSchema(reader.atEnd() ? name : Name{std::string(text)}, *this);
 }
 
-Translation Translate(std::string_view sql, const Schemas& schemas) {
+Translation Translate(std::string_view statement, const Schemas& schemas) {
+  const std::string sql = RemoveFunctionEscapes(statement);
   Reader reader(sql);
   if (reader.take({"USE"})) return {Translation::UseSchema, "", RequireSchema(reader.takeName(), schemas)};
   if (reader.take({"ALTER", "SESSION"}) || reader.take({"ALTER", "SYSTEM"}) || reader.take({"SET"}) ||

@@ -9,12 +9,18 @@ TEST(FunctionEscapes, AreRewritten) {
   const struct {
     const char16_t *sql, *native;
   } cases[] = {
-      {u"SELECT {fn UCASE(name)} FROM t", u"SELECT  UCASE(name)  FROM t"},
+      {u"SELECT {fn LTRIM(name)} FROM t", u"SELECT  LTRIM(name)  FROM t"},
       {u"SELECT a,{fn ABS(-5)},{fn CONVERT(b, sql_bigint)}", u"SELECT a,  ABS(-5) , CAST(b AS bigint )"},
       {u"{ \t\nfn f()} SELECT", u" f()  SELECT"},
       {u"SELECT {fn CONVERT ( price , SQL_DOUBLE ) }", u"SELECT CAST ( price  AS double )"},
       {u"SELECT {fn CONVERT(x, SQL_TYPE_DATE)}", u"SELECT CAST(x AS SQL_TYPE_DATE )"},
       {u"SELECT {fn CONVERTED(x, SQL_BIT)}", u"SELECT  CONVERTED(x, SQL_BIT) "},
+      {u"SELECT {fn CONVERT(f(x, 1), DECIMAL(9, 2))}", u"SELECT CAST(f(x, 1) AS DECIMAL(9, 2) )"},
+      {u"SELECT {fn CONVERT(x, SQL_WVARCHAR(10))}", u"SELECT CAST(x AS varchar(10) )"},
+      {u"SELECT a[{fn ABS(1)}]", u"SELECT a[ ABS(1) ]"},
+      // Functions that exist only inside an escape.
+      {u"SELECT {fn UCASE({fn f({ fn pi() })})}, {fn PIN()}",
+       u"SELECT {fn UCASE( f({ fn PI() }) )},  PIN() "},
       // Nested ones, and braces of other escapes.
       {u"SELECT {fn f({fn g(1)}, {fn CONVERT({fn h(2, 3)}, SQL_CHAR)})}",
        u"SELECT  f( g(1) , CAST( h(2, 3)  AS char )) "},
@@ -33,9 +39,11 @@ TEST(FunctionEscapes, AreRewritten) {
       {u"SELECT {fn f()}, {fn CONVERT(x)}", u"SELECT {fn f()}, {fn CONVERT(x)}"},
       {u"SELECT {fn CONVERT(f(x, SQL_BIT))}", u"SELECT {fn CONVERT(f(x, SQL_BIT))}"},
       {u"SELECT {fn CONVERT(x, SQL_BIT) + 1}", u"SELECT {fn CONVERT(x, SQL_BIT) + 1}"},
+      {u"SELECT {fn CONVERT(x, SQL_BIT) + f(1)}", u"SELECT {fn CONVERT(x, SQL_BIT) + f(1)}"},
       {u"", u""},
   };
   for (const auto& [sql, native] : cases) EXPECT_EQ(RewriteFunctionEscapes(sql), native);
+  EXPECT_EQ(RewriteFunctionEscapes(u"SELECT [{fn x}'], {fn f()}", "["), u"SELECT [{fn x}'],  f() ");
 }
 
 TEST(FunctionEscapes, KnowDrillsNamesOfTypes) {
@@ -51,8 +59,8 @@ TEST(FunctionEscapes, KnowDrillsNamesOfTypes) {
       {u"SQL_DATE", u"date"},
       {u"SQL_TIME", u"time"},
       {u"SQL_TIMESTAMP", u"timestamp"},
-      {u"SQL_INTERVAL_YEAR_TO_MONTH", u"\"interval year to month\""},
-      {u"SQL_INTERVAL_DAY_TO_SECOND", u"\"interval day to second\""},
+      {u"SQL_INTERVAL_YEAR_TO_MONTH", u"interval year to month"},
+      {u"SQL_INTERVAL_DAY_TO_SECOND", u"interval day to second"},
       {u"SQL_VARBINARY", u"varbinary"},
       {u"SQL_BINARY", u"varbinary"},
       {u"SQL_VARCHAR", u"varchar"},

@@ -59,7 +59,8 @@ const Support::TypeFactoryProvider& HVConnection::GetTypeFactoryProvider() const
 }
 
 kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
-  const kovra_wstring text = m_settings.convertToCast ? RewriteFunctionEscapes(sql) : sql;
+  const kovra_wstring text =
+      m_settings.convertToCast ? RewriteFunctionEscapes(sql, m_settings.identifierQuote) : sql;
   if (!m_settings.removeQryCatalog) return text;
   return DriverSupport::DSCatalogStripUtil::StripCatalog(
       text, [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });

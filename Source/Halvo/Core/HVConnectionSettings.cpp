@@ -265,7 +265,9 @@ constexpr HVSetting kAdvancedProperties[] = {
      .meaning = "takes the catalog out of `catalog.schema.table`, which servers don't understand"},
     {.key = u"ConvertToCast",
      .target = &Settings::convertToCast,
-     .meaning = "lets queries use ODBC's function escapes, such as `{fn CONVERT(x, SQL_DOUBLE)}`"},
+     .meaning = "1 rewrites ODBC's function escapes as plain calls, and `{fn CONVERT(x, SQL_DOUBLE)}` as a "
+                "`CAST`. Drill understands most escapes without it, but not `{fn SUBSTRING(...)}` or "
+                "`SQL_WVARCHAR`, for example"},
     {.key = u"EnableSimulatedTransactions",
      .target = &Settings::enableSimulatedTransactions,
      .meaning = "claims to have transactions, for applications that insist on them"},

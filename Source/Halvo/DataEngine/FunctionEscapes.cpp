@@ -15,18 +15,31 @@ constexpr struct {
   Text odbc, drill;
 } kTypeNames[] = {
     {u"SQL_BIT", u"boolean"},
+    {u"SQL_BOOLEAN", u"boolean"},
     {u"SQL_BIGINT", u"bigint"},
     {u"SQL_INTEGER", u"integer"},
     {u"SQL_SMALLINT", u"smallint"},
     {u"SQL_TINYINT", u"tinyint"},
     {u"SQL_DECIMAL", u"decimal"},
+    {u"SQL_NUMERIC", u"decimal"},
     {u"SQL_DOUBLE", u"double"},
     {u"SQL_FLOAT", u"float"},
     {u"SQL_DATE", u"date"},
     {u"SQL_TIME", u"time"},
     {u"SQL_TIMESTAMP", u"timestamp"},
-    {u"SQL_INTERVAL_YEAR_TO_MONTH", u"\"interval year to month\""},
-    {u"SQL_INTERVAL_DAY_TO_SECOND", u"\"interval day to second\""},
+    {u"SQL_INTERVAL_YEAR", u"interval year"},
+    {u"SQL_INTERVAL_MONTH", u"interval month"},
+    {u"SQL_INTERVAL_YEAR_TO_MONTH", u"interval year to month"},
+    {u"SQL_INTERVAL_DAY", u"interval day"},
+    {u"SQL_INTERVAL_HOUR", u"interval hour"},
+    {u"SQL_INTERVAL_MINUTE", u"interval minute"},
+    {u"SQL_INTERVAL_SECOND", u"interval second"},
+    {u"SQL_INTERVAL_DAY_TO_HOUR", u"interval day to hour"},
+    {u"SQL_INTERVAL_DAY_TO_MINUTE", u"interval day to minute"},
+    {u"SQL_INTERVAL_DAY_TO_SECOND", u"interval day to second"},
+    {u"SQL_INTERVAL_HOUR_TO_MINUTE", u"interval hour to minute"},
+    {u"SQL_INTERVAL_HOUR_TO_SECOND", u"interval hour to second"},
+    {u"SQL_INTERVAL_MINUTE_TO_SECOND", u"interval minute to second"},
     {u"SQL_VARBINARY", u"varbinary"},
     {u"SQL_BINARY", u"varbinary"},
     {u"SQL_VARCHAR", u"varchar"},
@@ -36,6 +49,10 @@ constexpr struct {
     {u"SQL_CHAR", u"char"},
     {u"SQL_WCHAR", u"char"},
 };
+
+// Drill knows these functions only inside an escape, and only in upper case.
+constexpr Text kEscapeOnlyFunctions[] = {u"CURDATE", u"CURTIME", u"IFNULL", u"LCASE",
+                                         u"LOCATE",  u"PI",      u"UCASE"};
 
 constexpr Text kBlanks = u" \v\n\t\r\f";
 
@@ -53,10 +70,19 @@ std::size_t SkipBlanks(Text sql, std::size_t at) {
   return std::min(sql.find_first_not_of(kBlanks, at), sql.size());
 }
 
+// Returns the keyword or name that begins at a position; it is empty if none does.
+Text GetWord(Text sql, std::size_t at) {
+  const Text rest = sql.substr(at);
+  const auto isInWord = [](char16_t c) {
+    return (ToUpper(c) >= u'A' && ToUpper(c) <= u'Z') || (c >= u'0' && c <= u'9') || c == u'_';
+  };
+  return {rest.begin(), std::ranges::find_if_not(rest, isInWord)};
+}
+
 // What can begin or end something; all else is copied in one go.
 constexpr auto kIsSpecial = [] {
   std::array<bool, 128> isSpecial{};
-  for (const char c : {'{', '}', ',', '\'', '"', '`', '[', '-', '/'}) isSpecial[c] = true;
+  for (const char c : {'{', '}', '(', ')', ',', '\'', '"', '`', '[', '-', '/'}) isSpecial[c] = true;
   return isSpecial;
 }();
 constexpr bool IsSpecial(char16_t c) { return c < kIsSpecial.size() && kIsSpecial[c]; }
@@ -65,7 +91,9 @@ constexpr bool IsSpecial(char16_t c) { return c < kIsSpecial.size() && kIsSpecia
 // nothing.
 class Rewriter {
  public:
-  explicit Rewriter(Text sql) : m_sql(sql) { m_result.reserve(sql.size() + sql.size() / 16); }
+  Rewriter(Text sql, bool bracketsQuote) : m_sql(sql), m_bracketsQuote(bracketsQuote) {
+    m_result.reserve(sql.size() + sql.size() / 16);
+  }
 
   // False if the text must stay as it is.
   bool Run() {
@@ -74,16 +102,17 @@ class Rewriter {
       Copy(std::find_if(begin, m_sql.data() + m_sql.size(), IsSpecial) - begin);
       if (m_at < m_sql.size() && !Step()) return false;
     }
-    return std::ranges::none_of(m_braces, &Brace::isFunction);
+    return std::ranges::all_of(m_braces, [](const Brace& brace) { return brace.kind == Brace::Kept; });
   }
 
   std::u16string TakeResult() { return std::move(m_result); }
 
  private:
   struct Brace {
-    bool isFunction = false;
-    bool isConvert = false;
-    std::size_t lastComma = Text::npos;  // in the result
+    enum Kind { Kept, Function, Convert } kind = Kept;
+    int depth = 0;  // of the parentheses that are open inside it
+    // Positions in the result of the outermost call's last comma and closing parenthesis.
+    std::size_t lastComma = Text::npos, endOfCall = Text::npos;
   };
 
   void Copy(std::size_t length) {
@@ -93,69 +122,74 @@ class Rewriter {
 
   bool Step() {
     using namespace DriverSupport::DSSqlText;
-    const std::size_t end = std::max(SkipLiteralOrComment(m_sql, m_at), SkipQuotedName(m_sql, m_at));
+    const char16_t c = m_sql[m_at];
+    const std::size_t end = std::max(SkipLiteralOrComment(m_sql, m_at),
+                                     c == u'[' && !m_bracketsQuote ? m_at : SkipQuotedName(m_sql, m_at));
     if (end > m_at) {
       Copy(end - m_at);
       m_endOfQuoted = m_result.size();
       return true;
     }
-    switch (m_sql[m_at]) {
-      case u'{':
-        Open();
-        return true;
-      case u'}':
-        if (!m_braces.empty()) return Close();
-        break;
-      case u',':
-        if (!m_braces.empty()) m_braces.back().lastComma = m_result.size();
+    if (c == u'{') {
+      Open();
+      return true;
+    }
+    if (!m_braces.empty()) {
+      if (c == u'}') return Close();
+      Brace& brace = m_braces.back();
+      if (c == u'(') ++brace.depth;
+      if (c == u',' && brace.depth == 1) brace.lastComma = m_result.size();
+      if (c == u')' && --brace.depth == 0) brace.endOfCall = std::min(brace.endOfCall, m_result.size());
     }
     Copy(1);
     return true;
   }
 
   void Open() {
-    Brace brace;
-    const std::size_t word = SkipBlanks(m_sql, m_at + 1);
-    brace.isFunction = m_sql.substr(word).starts_with(u"fn");
-    if (brace.isFunction) {
-      if (m_result.ends_with(u',')) m_result += u' ';
-      m_at = SkipBlanks(m_sql, word + 2);
-      constexpr Text kConvert = u"CONVERT";
-      const std::size_t arguments = SkipBlanks(m_sql, m_at + kConvert.size());
-      brace.isConvert = EqualsIgnoringCase(m_sql.substr(m_at, kConvert.size()), kConvert) &&
-                        m_sql.substr(arguments).starts_with(u'(');
-      if (brace.isConvert) m_at += kConvert.size();
-      m_result += brace.isConvert ? u"CAST" : u" ";
-    } else {
-      Copy(1);
+    Brace& brace = m_braces.emplace_back();
+    const std::size_t keyword = SkipBlanks(m_sql, m_at + 1);
+    if (!m_sql.substr(keyword).starts_with(u"fn")) return Copy(1);
+    const std::size_t begin = SkipBlanks(m_sql, keyword + 2);
+    const Text name = GetWord(m_sql, begin);
+    for (const Text function : kEscapeOnlyFunctions) {
+      if (!EqualsIgnoringCase(name, function)) continue;
+      Copy(begin - m_at);
+      m_result += function;
+      m_at += function.size();
+      return;
     }
-    m_braces.push_back(brace);
+    if (m_result.ends_with(u',')) m_result += u' ';
+    const bool isConvert = EqualsIgnoringCase(name, u"CONVERT") &&
+                           m_sql.substr(SkipBlanks(m_sql, begin + name.size())).starts_with(u'(');
+    brace.kind = isConvert ? Brace::Convert : Brace::Function;
+    m_at = isConvert ? begin + name.size() : begin;
+    m_result += isConvert ? u"CAST" : u" ";
   }
 
   bool Close() {
     const Brace brace = m_braces.back();
     m_braces.pop_back();
-    if (!brace.isFunction) {
+    if (brace.kind == Brace::Kept) {
       Copy(1);
       return true;
     }
     ++m_at;
     TrimResult();
-    if (brace.isConvert && !EndCast(brace.lastComma)) return false;
-    if (!brace.isConvert) m_result += u' ';
+    if (brace.kind == Brace::Convert) return EndCast(brace);
+    m_result += u' ';
     return true;
   }
 
-  // Makes " AS double )" of ", SQL_DOUBLE)".
-  bool EndCast(std::size_t comma) {
-    if (comma == Text::npos || !m_result.ends_with(u')')) return false;
+  // Turns ", SQL_DOUBLE)" into " AS double )". A length or precision after the type's name is kept.
+  bool EndCast(const Brace& brace) {
+    if (brace.lastComma == Text::npos || brace.endOfCall != m_result.size() - 1) return false;
     m_result.pop_back();
     TrimResult();
-    const std::u16string type = m_result.substr(SkipBlanks(m_result, comma + 1));
-    if (type.find(u')') != type.npos) return false;  // the comma was an inner function's
-    m_result.resize(comma);
+    const std::u16string type = m_result.substr(SkipBlanks(m_result, brace.lastComma + 1));
+    const Text name = GetWord(type, 0);
+    m_result.resize(brace.lastComma);
     m_endOfQuoted = 0;
-    m_result.append(u" AS ").append(GetDrillTypeName(type)).append(u" )");
+    m_result.append(u" AS ").append(GetDrillTypeName(name)).append(type, name.size()).append(u" )");
     return true;
   }
 
@@ -163,6 +197,7 @@ class Rewriter {
   void TrimResult() { m_result.resize(std::max(m_result.find_last_not_of(kBlanks) + 1, m_endOfQuoted)); }
 
   const Text m_sql;
+  const bool m_bracketsQuote;
   std::size_t m_at = 0;
   std::u16string m_result;
   std::size_t m_endOfQuoted = 0;  // in the result
@@ -171,9 +206,10 @@ class Rewriter {
 
 }  // namespace
 
-Support::kovra_wstring RewriteFunctionEscapes(const Support::kovra_wstring& sql) {
+Support::kovra_wstring RewriteFunctionEscapes(const Support::kovra_wstring& sql,
+                                              std::string_view identifierQuote) {
   if (std::ranges::search(sql.GetView(), Text(u"SELECT"), {}, ToUpper).empty()) return sql;
-  Rewriter rewriter(sql.GetView());
+  Rewriter rewriter(sql.GetView(), identifierQuote == "[");
   return rewriter.Run() ? Support::kovra_wstring(rewriter.TakeResult()) : sql;
 }
 
