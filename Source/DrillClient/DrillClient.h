@@ -295,7 +295,7 @@ struct TableMetadata {
 
 struct ColumnMetadata {
   std::string catalogName, schemaName, tableName, columnName;
-  std::optional<std::string> dataType, defaultValue;
+  std::optional<std::string> dataType, defaultValue, intervalType;
   std::optional<bool> isNullable;
   std::optional<std::int32_t> ordinalPosition, columnSize, charMaxLength, charOctetLength, numericPrecision,
       numericRadix, numericScale, intervalPrecision;

@@ -12,13 +12,15 @@ std::optional<std::int32_t> Number(const Statement& row, int column) {
   return sqlite3_column_int(row.get(), column);
 }
 
-// A condition that compares each column with a parameter.
-std::string WhereLike(std::initializer_list<const char*> columns) {
+// Returns a condition that compares each column with a parameter. As in Drill, the comparison of schema names
+// is case-insensitive.
+std::string WhereLike(std::initializer_list<std::string> columns) {
   std::string where;
   int parameter = 0;
-  for (const char* column : columns) {
+  for (const std::string& column : columns) {
+    const std::string function = column.find("SCHEMA") == column.npos ? "(" : "lower(";
     where += where.empty() ? " WHERE " : " AND ";
-    where += std::string(column) + " LIKE ?" + std::to_string(++parameter) + " ESCAPE '\\'";
+    where += function + column + ") LIKE " + function + "?" + std::to_string(++parameter) + ") ESCAPE '\\'";
   }
   return where;
 }

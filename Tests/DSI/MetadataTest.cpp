@@ -90,6 +90,8 @@ TEST_F(Metadata, FiltersKeepTheRightRows) {
       {names, {Columns, {null, u"\"Sales \"", null, null}, true}, 0, "|Sales |"},
       {names, {Tables, {null, null, u"\"a\"\"b\"", null}, true}, 0, "|a\"b|"},
       {names, {Tables, {null, null, u"a%", null}, true}, 0, "|a%|"},
+      {{"b", "a\"b\"c", "\"b\"c"}, {Tables, {null, null, u"a\"b\"c", null}, true}, 0, "|a\"b\"c|"},
+      {{"b", "a\"b\"c", "\"b\"c"}, {Tables, {null, null, u"\"b\"c", null}, true}, 0, "|\"b\"c|"},
       // Value lists
       {names, {Tables, {null, null, null, u"'SALES', \"a%\","}}, 0, "|Sales|sales|a%|"},
       {names, {Tables, {null, null, null, u"%"}}, 0, "|NULL||Sales|sales|Sales |a%|a\"b|"},

@@ -121,6 +121,7 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
       {"CREATE TEMPORARY TABLE t(a)", "Error 1: There are no temporary tables: create it in a schema."},
       {"SELECT 1; DROP TABLE shop.fruit",
        "Error 1: Only one statement can run at a time; there is another after the semicolon."},
+      {"SELECT {fn IFNULL(NULL, { FN TRIM(' {fn a} ')})}", "{fn a}\n"},
       {"SELECT 1; -- done", "1\n"},
       {std::string("DELETE FROM fruit\0 WHERE FALSE", 30),
        "Error 1: The statement has a NUL character in it."},
@@ -211,7 +212,7 @@ TEST_F(Server, ListsWhatPatternsSelect) {
             "DRILL\n");
   EXPECT_EQ(
       List<meta::SchemaMetadata>(
-          client, [&](auto... call) { metadata->getSchemas("DRILL", "%s%", call...); },
+          client, [&](auto... call) { metadata->getSchemas("DRILL", "%S%P", call...); },
           [](const meta::SchemaMetadata& record) { return record.schemaName + " " + *record.mutability; }),
       "dfs.tmp YES\nshop YES\n");
 

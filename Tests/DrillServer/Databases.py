@@ -106,8 +106,29 @@ def parse_type(declaration):
     return type_, int(precision), int(scale or 0)
 
 
+_BITS = {"TINYINT": 8, "SMALLINT": 16, "INTEGER": 32, "BIGINT": 64, "FLOAT": 24, "DOUBLE": 53}
+
+
+def _describe_type(type_, precision, scale):
+    """Returns DATA_TYPE, INTERVAL_TYPE and the six sizes of a row of INFORMATION_SCHEMA.COLUMNS."""
+    length = time_precision = interval_precision = digits = numeric_scale = radix = interval_type = None
+    name, kind = (type_.name, type_.kind) if type_ else ("ANY", "")
+    if kind in ("text", "binary"):
+        length = precision or type_.size
+    elif kind == "time":
+        time_precision = 0 if name == "DATE" else 3
+    elif kind == "interval":
+        name, _, interval_type = name.partition(" ")
+        interval_precision = precision or type_.size
+    elif name in _BITS:
+        digits, numeric_scale, radix = _BITS[name], 0 if "INT" in name else None, 2
+    elif kind == "number":
+        digits, numeric_scale, radix = precision, scale, 10
+    return name, interval_type or None, (length, time_precision, interval_precision, digits, numeric_scale, radix)
+
+
 _INFORMATION_SCHEMA = """
-ATTACH ':memory:' AS INFORMATION_SCHEMA;
+ATTACH ':memory:' AS information_schema;
 CREATE TABLE INFORMATION_SCHEMA.CATALOGS(CATALOG_NAME TEXT, CATALOG_DESCRIPTION TEXT, CATALOG_CONNECT TEXT);
 CREATE TABLE INFORMATION_SCHEMA.SCHEMATA(CATALOG_NAME TEXT, SCHEMA_NAME TEXT, SCHEMA_OWNER TEXT, TYPE TEXT,
   IS_MUTABLE TEXT);
@@ -115,12 +136,12 @@ CREATE TABLE INFORMATION_SCHEMA."TABLES"(TABLE_CATALOG TEXT, TABLE_SCHEMA TEXT, 
 CREATE TABLE INFORMATION_SCHEMA.COLUMNS(TABLE_CATALOG TEXT, TABLE_SCHEMA TEXT, TABLE_NAME TEXT, COLUMN_NAME TEXT,
   DATA_TYPE TEXT, CHARACTER_MAXIMUM_LENGTH INTEGER, DATETIME_PRECISION INTEGER, INTERVAL_PRECISION INTEGER,
   NUMERIC_PRECISION INTEGER, NUMERIC_SCALE INTEGER, NUMERIC_PRECISION_RADIX INTEGER, IS_NULLABLE TEXT,
-  ORDINAL_POSITION INTEGER, COLUMN_DEFAULT TEXT);
+  ORDINAL_POSITION INTEGER, COLUMN_DEFAULT TEXT, INTERVAL_TYPE TEXT);
 """
 _FILL_TABLES = """
 INSERT INTO INFORMATION_SCHEMA.CATALOGS VALUES('DRILL', 'The databases of a data folder', '');
 INSERT INTO INFORMATION_SCHEMA."TABLES"
-  SELECT 'DRILL', schema, name, CASE WHEN schema = 'INFORMATION_SCHEMA' THEN 'SYSTEM_TABLE' ELSE upper(type) END
+  SELECT 'DRILL', schema, name, CASE WHEN schema = 'information_schema' THEN 'SYSTEM TABLE' ELSE upper(type) END
   FROM pragma_table_list WHERE type IN ('table', 'view') AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
     AND schema NOT IN ('main', 'temp');
 """
@@ -155,7 +176,7 @@ class Database:
 
     def __init__(self, folder, current_schema, is_stopped):
         files = {path.stem: path for path in sorted(Path(folder).glob("*.db"))}
-        self.schemas = ["INFORMATION_SCHEMA", *files]
+        self.schemas = ["information_schema", *files]
         self._connection = apsw.Connection(":memory:")
         self._connection.setbusytimeout(5000)
         self._connection.config(apsw.SQLITE_DBCONFIG_DQS_DML, 0)
@@ -186,7 +207,7 @@ class Database:
         self._run(_INFORMATION_SCHEMA)
         self._run(_FILL_TABLES)
         for name in self.schemas:
-            is_mutable = name != "INFORMATION_SCHEMA" and not self._connection.readonly(name)
+            is_mutable = name != "information_schema" and not self._connection.readonly(name)
             self._run("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?, 'anonymous', 'embedded', ?)",
                       (name, "YES" if is_mutable else "NO"))
         for schema, table in self._run('SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA."TABLES"'):
@@ -194,14 +215,9 @@ class Database:
                                 "FROM pragma_table_xinfo(?, ?) WHERE hidden <> 1", (table, schema))
             for column, declaration, nullable, position, default in columns:
                 type_, precision, scale = parse_type(declaration)
-                size = precision or (type_.size if type_ else 0)
-                kind = type_.kind if type_ else ""
-                sizes = [size if kind in kinds else None
-                         for kinds in (("text", "binary"), ("time",), ("interval",), ("number",))]
-                sizes += [scale, 10] if kind == "number" else [None, None]
-                self._run("INSERT INTO INFORMATION_SCHEMA.COLUMNS VALUES(" + ", ".join("?" * 14) + ")",
-                          (CATALOG, schema, table, column, type_.name if type_ else "ANY", *sizes, nullable, position,
-                           default))
+                name, interval_type, sizes = _describe_type(type_, precision, scale)
+                self._run("INSERT INTO INFORMATION_SCHEMA.COLUMNS VALUES(" + ", ".join("?" * 15) + ")",
+                          (CATALOG, schema, table, column, name, *sizes, nullable, position, default, interval_type))
         self.reads_information_schema = True
 
     def list(self, table, filters, types=None):
@@ -209,7 +225,8 @@ class Database:
         self.fill_information_schema()
         conditions, values = ["TRUE"], []
         for column, (pattern, escape) in filters.items():
-            conditions.append(column + " LIKE ? ESCAPE ?")
+            is_schema = "SCHEMA" in column  # Drill compares only these names without case
+            conditions.append(f"lower({column}) LIKE lower(?) ESCAPE ?" if is_schema else f"{column} LIKE ? ESCAPE ?")
             values += [pattern, escape or "\\"]
         if types:
             conditions.append("TABLE_TYPE IN (" + ", ".join("?" * len(types)) + ")")

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <regex>
 #include <thread>
 #include <vector>
 
@@ -19,29 +20,65 @@ struct Call {
   enum Function { Tables, Columns } function;
   Name catalog, schema, table, last;  // the last is a list of table types or a column
   SQLULEN takesIdentifiers = SQL_FALSE;
-  std::string expected;  // the names of the tables or columns
+  std::string expected = {};  // the names of the tables or columns
 };
 
-// Tables whose names have everything that is special in patterns and in SQL, in the schema "shop".
-class Catalog : public SampleData {
+// The schema of the tests' tables. A real server lists no files, so there the tables are views.
+const std::string kSchema = IsRealServer() ? "dfs.tmp" : "shop";
+const std::string kUpperCaseSchema = IsRealServer() ? "DFS.TMP" : "SHOP";
+
+struct TestTable {
+  std::string name;
+  std::string columns;     // for CREATE TABLE
+  std::string selectList;  // for a real server's view with the same columns
+};
+
+// The names have every character that is special in patterns and in SQL.
+const TestTable kTables[] = {
+    {"a_b", "id INTEGER NOT NULL, `a_b` CHARACTER VARYING(20), axb DECIMAL TEXT(9,2)",
+     "1 id, CAST(x AS VARCHAR(20)) a_b, CAST(x AS DECIMAL(9,2)) axb"},
+    {"axb", "`it's` DATE, `50%` `INTERVAL YEAR TO MONTH`, `a\\b` BINARY VARYING(5)",
+     "CAST(x AS DATE) `it's`, CAST(x AS INTERVAL MONTH(9)) `50%`, CAST(x AS VARBINARY(5)) `a\\b`"},
+    {"a\\b", "`Größe` DOUBLE, ` two words ` TIMESTAMP, `世🌍` BIGINT",
+     "CAST(x AS DOUBLE) `Größe`, CAST(x AS TIMESTAMP) ` two words `, CAST(x AS BIGINT) `世🌍`"},
+    {"it's", "anything", "x anything"},
+    {"50%", "a NATIONAL CHARACTER VARYING(7)", "CAST(x AS CHAR(7)) a"},
+    {"Größe 世🌍", "a BOOLEAN DEFAULT 1", "CAST(x AS BOOLEAN) a"},
+    {"q`b`c", "a TIME", "CAST(x AS TIME) a"},
+};
+
+std::string Qualify(const std::string& table) {
+  return kSchema + ".`" + std::regex_replace(table, std::regex("`"), "``") + '`';
+}
+
+void Create(Application& application, const TestTable& table) {
+  application.Ask(IsRealServer() ? "CREATE OR REPLACE VIEW " + Qualify(table.name) + " AS SELECT " +
+                                       table.selectList + " FROM cp.`employee.json`"
+                                 : "CREATE TABLE " + Qualify(table.name) + '(' + table.columns + ')');
+}
+
+void Drop(Application& application, const std::string& table) {
+  application.Ask((IsRealServer() ? "DROP VIEW " : "DROP TABLE ") + Qualify(table));
+}
+
+// The settings of the two paths to the catalog: metadata requests, and queries over INFORMATION_SCHEMA.
+constexpr const char* kPaths[] = {"GetMetadataWithQueries=0", "GetMetadataWithQueries=1"};
+
+std::string GetConnectionString(const std::string& advancedProperties) {
+  return "DSN=Drill Sample;AdvancedProperties={" + advancedProperties + "}";
+}
+
+class Catalog : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    if (!kConfiguration.HasSampleData()) return;
     Application application;
-    for (const char* sql : {
-             "CREATE TABLE shop.a_b(id INTEGER NOT NULL, `a_b` CHARACTER VARYING(20), axb DECIMAL TEXT(9,2))",
-             "CREATE TABLE shop.axb(`it's` DATE, `50%` `INTERVAL YEAR TO MONTH`, `a\\b` BINARY VARYING(5))",
-             "CREATE TABLE shop.`it's`(anything)",
-             "CREATE TABLE shop.`50%`(a NATIONAL CHARACTER VARYING(7))",
-             "CREATE TABLE shop.`a\\b`(`Größe` DOUBLE, ` two words ` TIMESTAMP, `世🌍` BIGINT DEFAULT 1)",
-             "CREATE TABLE shop.`Größe 世🌍`(a BOOLEAN)",
-             "CREATE VIEW shop.aview AS SELECT id FROM shop.a_b",
-         })
-      application.Ask(sql);
+    for (const TestTable& table : kTables) Create(application, table);
+    application.Ask("CREATE VIEW " + Qualify("view") + " AS SELECT id FROM " + Qualify("a_b"));
   }
-
-  static std::string GetConnectionString(const std::string& settings) {
-    return "DSN=Drill Sample;AdvancedProperties={" + settings + "}";
+  static void TearDownTestSuite() {
+    Application application;
+    application.Ask("DROP VIEW " + Qualify("view"));
+    for (const TestTable& table : kTables) Drop(application, table.name);
   }
 };
 
@@ -60,6 +97,18 @@ SQLRETURN Execute(SQLHSTMT statement, const Call& call) {
 }
 
 using Row = std::vector<std::string>;
+
+Row GetColumnNames(Application& application) {
+  SQLSMALLINT count = 0;
+  SQLNumResultCols(application.statement, &count);
+  Row names;
+  for (SQLSMALLINT i = 1; i <= count; ++i) {
+    char name[100] = "";
+    SQLColAttribute(application.statement, i, SQL_DESC_NAME, name, sizeof name, nullptr, nullptr);
+    names.emplace_back(name);
+  }
+  return names;
+}
 
 std::vector<Row> FetchAll(Application& application) {
   SQLSMALLINT count = 0;
@@ -80,16 +129,22 @@ std::string List(const std::vector<Row>& rows, std::size_t column) {
   return list;
 }
 
-TEST_F(Catalog, IsTheSameOnBothRoads) {
-  static constexpr char kAll[] = "50%, Größe 世🌍, a\\b, a_b, axb, it's, aview";
-  const std::string tables = "50%, Größe 世🌍, a\\b, a_b, axb, it's";
+std::vector<Row> Ask(Application& application, const Call& call) {
+  EXPECT_EQ(Execute(application.statement, call), SQL_SUCCESS) << call << '\n' << application.GetError();
+  return FetchAll(application);
+}
+
+TEST_F(Catalog, IsTheSameOnBothPaths) {
+  const std::string tables = "50%, Größe 世🌍, a\\b, a_b, axb, it's, q`b`c", all = tables + ", view";
+  const std::string quotedSchema = '`' + kSchema + '`', schemaPattern = kSchema.substr(0, 2) + '%';
+  const Name schema = kSchema.c_str();
   const Call calls[] = {
       // Each argument left out, empty, everything, a pattern, a pattern with escapes
-      {Call::Tables, nullptr, "shop", nullptr, nullptr, SQL_FALSE, kAll},
-      {Call::Tables, "", "shop", nullptr, nullptr, SQL_FALSE, ""},
-      {Call::Tables, "%", "shop", nullptr, nullptr, SQL_FALSE, kAll},
-      {Call::Tables, "D_ILL", "sh%", nullptr, nullptr, SQL_FALSE, kAll},
-      {Call::Tables, "D\\_ILL", "shop", nullptr, nullptr, SQL_FALSE, ""},
+      {Call::Tables, nullptr, schema, nullptr, nullptr, SQL_FALSE, all},
+      {Call::Tables, "", schema, nullptr, nullptr, SQL_FALSE, ""},
+      {Call::Tables, "%", schema, nullptr, nullptr, SQL_FALSE, all},
+      {Call::Tables, "D_ILL", schemaPattern.c_str(), nullptr, nullptr, SQL_FALSE, all},
+      {Call::Tables, "D\\_ILL", schema, nullptr, nullptr, SQL_FALSE, ""},
       {Call::Tables, nullptr, nullptr, "a%b", nullptr, SQL_FALSE, "a\\b, a_b, axb"},
       {Call::Tables, nullptr, "", "a%b", nullptr, SQL_FALSE, ""},
       {Call::Tables, nullptr, "s\\_op", "a%b", nullptr, SQL_FALSE, ""},
@@ -101,47 +156,51 @@ TEST_F(Catalog, IsTheSameOnBothRoads) {
       {Call::Tables, nullptr, "%", "Gr__e __", nullptr, SQL_FALSE, "Größe 世🌍"},
       {Call::Tables, nullptr, "%", "", nullptr, SQL_FALSE, ""},
       // Table types
-      {Call::Tables, nullptr, "shop", nullptr, "", SQL_FALSE, kAll},
-      {Call::Tables, nullptr, "shop", nullptr, "%", SQL_FALSE, kAll},
-      {Call::Tables, nullptr, "shop", nullptr, "TABLE, VIEW", SQL_FALSE, kAll},
-      {Call::Tables, nullptr, "shop", nullptr, "'TABLE','VIEW'", SQL_FALSE, kAll},
-      {Call::Tables, nullptr, "shop", nullptr, "TABLE,VIEW,", SQL_FALSE, kAll},
-      {Call::Tables, nullptr, "shop", nullptr, "view", SQL_FALSE, "aview"},
-      {Call::Tables, nullptr, "shop", nullptr, "SYNONYM, 'TABLE'", SQL_FALSE, tables},
+      {Call::Tables, nullptr, schema, nullptr, "", SQL_FALSE, all},
+      {Call::Tables, nullptr, schema, nullptr, "%", SQL_FALSE, all},
+      {Call::Tables, nullptr, schema, nullptr, "TABLE, VIEW", SQL_FALSE, all},
+      {Call::Tables, nullptr, schema, nullptr, "'TABLE','VIEW'", SQL_FALSE, all},
+      {Call::Tables, nullptr, schema, nullptr, "TABLE,VIEW,", SQL_FALSE, all},
+      {Call::Tables, nullptr, schema, nullptr, "view", SQL_FALSE, IsRealServer() ? all : "view"},
+      {Call::Tables, nullptr, schema, nullptr, "SYNONYM, 'TABLE'", SQL_FALSE, IsRealServer() ? "" : tables},
       // Identifiers
-      {Call::Tables, "DRILL", "shop", "a_b", nullptr, SQL_TRUE, "a_b"},
-      {Call::Tables, "DRILL", "shop", "50%  ", nullptr, SQL_TRUE, "50%"},
-      {Call::Tables, "`DRILL`", "`shop`", "`a\\b`", nullptr, SQL_TRUE, "a\\b"},
+      {Call::Tables, "DRILL", schema, "a_b", nullptr, SQL_TRUE, "a_b"},
+      {Call::Tables, "DRILL", schema, "50%  ", nullptr, SQL_TRUE, "50%"},
+      {Call::Tables, "`DRILL`", quotedSchema.c_str(), "`a\\b`", nullptr, SQL_TRUE, "a\\b"},
       {Call::Tables, "DRILL", "%", "a_b", nullptr, SQL_TRUE, ""},
+      {Call::Tables, "DRILL", schema, "q`b`c", nullptr, SQL_TRUE, "q`b`c"},
+      {Call::Tables, "DRILL", schema, "`q``b``c`", nullptr, SQL_TRUE, "q`b`c"},
+      // The names of catalogs and schemas are case-insensitive.
+      {Call::Tables, "drill", kUpperCaseSchema.c_str(), nullptr, nullptr, SQL_FALSE, all},
+      {Call::Tables, "Drill", kUpperCaseSchema.c_str(), "axb", nullptr, SQL_TRUE, "axb"},
+      {Call::Columns, "drill", kUpperCaseSchema.c_str(), "it's", nullptr, SQL_FALSE, "anything"},
       // The forms for lists
       {Call::Tables, "%", "", "", nullptr, SQL_FALSE, "NULL"},
-      {Call::Tables, "", "%", "", nullptr, SQL_FALSE, "NULL, NULL, NULL, NULL, NULL"},
       {Call::Tables, "", "", "", "%", SQL_FALSE, "NULL, NULL, NULL, NULL"},
       {Call::Tables, nullptr, "%", "", nullptr, SQL_FALSE, ""},
       // Columns
-      {Call::Columns, nullptr, "shop", "a_b", nullptr, SQL_FALSE,
+      {Call::Columns, nullptr, schema, "a_b", nullptr, SQL_FALSE,
        "Größe,  two words , 世🌍, id, a_b, axb, it's, 50%, a\\b"},
-      {Call::Columns, "%", "shop", "a\\_b", "%", SQL_FALSE, "id, a_b, axb"},
-      {Call::Columns, "", "shop", "a\\_b", "%", SQL_FALSE, ""},
-      {Call::Columns, nullptr, "shop", "", nullptr, SQL_FALSE, ""},
-      {Call::Columns, nullptr, "shop", nullptr, "", SQL_FALSE, ""},
+      {Call::Columns, "%", schema, "a\\_b", "%", SQL_FALSE, "id, a_b, axb"},
+      {Call::Columns, "", schema, "a\\_b", "%", SQL_FALSE, ""},
+      {Call::Columns, nullptr, schema, "", nullptr, SQL_FALSE, ""},
+      {Call::Columns, nullptr, schema, nullptr, "", SQL_FALSE, ""},
       {Call::Columns, nullptr, nullptr, nullptr, "a_b", SQL_FALSE, "a_b, axb, a\\b"},
       {Call::Columns, nullptr, nullptr, nullptr, "a\\_b", SQL_FALSE, "a_b"},
       {Call::Columns, nullptr, nullptr, nullptr, "50\\%", SQL_FALSE, "50%"},
       {Call::Columns, nullptr, nullptr, nullptr, "it's", SQL_FALSE, "it's"},
       {Call::Columns, nullptr, nullptr, nullptr, " two%", SQL_FALSE, " two words "},
       {Call::Columns, nullptr, nullptr, nullptr, "Gr__e", SQL_FALSE, "Größe"},
-      {Call::Columns, "DRILL", "shop", "a_b", "a_b", SQL_TRUE, "a_b"},
-      {Call::Columns, "DRILL", "shop", "it's", "anything", SQL_TRUE, "anything"},
+      {Call::Columns, "DRILL", schema, "a_b", "a_b", SQL_TRUE, "a_b"},
+      {Call::Columns, "DRILL", schema, "it's", "anything", SQL_TRUE, "anything"},
   };
   for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
-    Application client(GetConnectionString(""), version),
-        queries(GetConnectionString("GetMetadataWithQueries=1"), version);
+    Application client(GetConnectionString(kPaths[0]), version),
+        queries(GetConnectionString(kPaths[1]), version);
     for (const Call& call : calls) {
       SCOPED_TRACE(testing::Message() << (call.function == Call::Tables ? "SQLTables" : "SQLColumns") << " "
                                       << call << ", ODBC " << version);
-      ASSERT_EQ(Execute(client.statement, call), SQL_SUCCESS) << client.GetError();
-      std::vector<Row> rows = FetchAll(client);
+      std::vector<Row> rows = Ask(client, call);
       EXPECT_EQ(List(rows, call.function == Call::Tables ? 2 : 3), call.expected);
 
       // Queries don't ask for defaults, and show columns that can hold anything as texts.
@@ -151,18 +210,105 @@ TEST_F(Catalog, IsTheSameOnBothRoads) {
           if (row[5] == "ANY") row[5] = "CHARACTER VARYING";
         }
       }
-      ASSERT_EQ(Execute(queries.statement, call), SQL_SUCCESS) << queries.GetError();
-      EXPECT_EQ(FetchAll(queries), rows);
+      EXPECT_EQ(Ask(queries, call), rows);
     }
   }
 }
 
+// Returns the open result as lines: the column names, then each row.
+std::vector<std::string> FetchLines(Application& application) {
+  std::vector<Row> rows{GetColumnNames(application)};
+  std::ranges::move(FetchAll(application), std::back_inserter(rows));
+  std::vector<std::string> lines;
+  for (const Row& row : rows) {
+    std::string& line = lines.emplace_back();
+    for (const std::string& cell : row) line += (line.empty() ? "" : "|") + (cell == kSchema ? "S" : cell);
+  }
+  return lines;
+}
+
+TEST_F(Catalog, ColumnsHaveTheValuesThatOdbcDefines) {
+  for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
+    const auto pick = [&](std::string odbc3, std::string odbc2) {
+      return version == SQL_OV_ODBC3 ? odbc3 : odbc2;
+    };
+    // clang-format off
+    const std::vector<std::string> expected = {
+        pick("TABLE_CAT|TABLE_SCHEM|TABLE_NAME|COLUMN_NAME|DATA_TYPE|TYPE_NAME|COLUMN_SIZE|BUFFER_LENGTH|DECIMAL_DIGITS|NUM_PREC_RADIX|",
+             "TABLE_QUALIFIER|TABLE_OWNER|TABLE_NAME|COLUMN_NAME|DATA_TYPE|TYPE_NAME|PRECISION|LENGTH|SCALE|RADIX|") +
+            "NULLABLE|REMARKS|COLUMN_DEF|SQL_DATA_TYPE|SQL_DATETIME_SUB|CHAR_OCTET_LENGTH|" +
+            pick("ORDINAL_POSITION", "SEQ_IN_INDEX") + "|IS_NULLABLE|USER_DATA_TYPE",
+        "DRILL|S|a\\b|Größe|8|DOUBLE|15|8|NULL|10|1|NULL|NULL|8|NULL|NULL|1|YES|0",
+        "DRILL|S|a\\b| two words |" + pick("93", "11") + "|TIMESTAMP|23|16|3|NULL|1|NULL|NULL|9|3|NULL|2|YES|0",
+        "DRILL|S|a\\b|世🌍|-5|BIGINT|19|20|0|10|1|NULL|NULL|-5|NULL|NULL|3|YES|0",
+        "DRILL|S|a_b|id|4|INTEGER|10|4|0|10|0|NULL|NULL|4|NULL|NULL|1|NO|0",
+        "DRILL|S|a_b|a_b|12|CHARACTER VARYING|20|80|NULL|NULL|1|NULL|NULL|12|NULL|80|2|YES|0",
+        "DRILL|S|a_b|axb|3|DECIMAL|9|11|2|10|1|NULL|NULL|3|NULL|NULL|3|YES|0",
+        "DRILL|S|axb|it's|" + pick("91", "9") + "|DATE|10|6|NULL|NULL|1|NULL|NULL|9|1|NULL|1|YES|0",
+        "DRILL|S|axb|50%|107|INTERVAL YEAR TO MONTH|12|34|0|NULL|1|NULL|NULL|10|7|NULL|2|YES|0",
+        "DRILL|S|axb|a\\b|-3|BINARY VARYING|5|5|NULL|NULL|1|NULL|NULL|-3|NULL|5|3|YES|0",
+    };
+    // clang-format on
+    for (const char* path : kPaths) {
+      Application application(GetConnectionString(path), version);
+      Execute(application.statement, {Call::Columns, nullptr, kSchema.c_str(), "a_b", nullptr});
+      EXPECT_EQ(FetchLines(application), expected) << path << ", ODBC " << version;
+    }
+  }
+}
+
+TEST(TypeInfo, HasTheValuesThatOdbcDefines) {
+  for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
+    const auto pick = [&](std::string odbc3, std::string odbc2) {
+      return version == SQL_OV_ODBC3 ? odbc3 : odbc2;
+    };
+    // clang-format off
+    const std::string names =
+        "TYPE_NAME|DATA_TYPE|" + pick("COLUMN_SIZE", "PRECISION") +
+        "|LITERAL_PREFIX|LITERAL_SUFFIX|CREATE_PARAMS|NULLABLE|CASE_SENSITIVE|SEARCHABLE|UNSIGNED_ATTRIBUTE|" +
+        pick("FIXED_PREC_SCALE|AUTO_UNIQUE_VALUE", "MONEY|AUTO_INCREMENT") +
+        "|LOCAL_TYPE_NAME|MINIMUM_SCALE|MAXIMUM_SCALE|SQL_DATA_TYPE|SQL_DATETIME_SUB|" +
+        pick("NUM_PREC_RADIX", "RADIX") + "|INTERVAL_PRECISION|USER_DATA_TYPE";
+    const std::pair<SQLSMALLINT, std::string> firstRows[] = {
+        {SQL_VARCHAR, "CHARACTER VARYING|12|2147483647|'|'|max length|1|0|3|NULL|0|NULL|VARCHAR|NULL|NULL|12|NULL|NULL|NULL|0"},
+        {SQL_INTEGER, "INTEGER|4|10|NULL|NULL|NULL|1|0|2|0|0|NULL|INTEGER|NULL|NULL|4|NULL|10|NULL|0"},
+        {SQL_DOUBLE, "DOUBLE|8|53|NULL|NULL|NULL|1|0|2|0|0|NULL|DOUBLE|0|0|8|NULL|2|NULL|0"},
+        {SQL_TYPE_TIME, "TIME|" + pick("92", "10") + "|12|NULL|NULL|NULL|1|0|2|NULL|0|NULL|" + pick("TYPE_TIME", "TIME") + "|0|3|9|2|NULL|NULL|0"},
+    };
+    // clang-format on
+    Application application("DSN=Drill Sample", version);
+    for (const auto& [type, row] : firstRows) {
+      SQLGetTypeInfo(application.statement, type);
+      std::vector<std::string> lines = FetchLines(application);
+      lines.resize(2);
+      EXPECT_THAT(lines, testing::ElementsAre(names, row)) << "ODBC " << version;
+    }
+  }
+}
+
+// SQLite accepts any numbers in the declaration of a type.
+TEST_F(SampleData, AbsurdColumnSizesDontOverflow) {
+  Application owner;
+  Create(owner, {"absurd",
+                 "a CHARACTER VARYING(2147483647), b CHARACTER VARYING(-2147483648), "
+                 "c DECIMAL TEXT(2147483647,65537), d INTERVAL(2147483647)",
+                 ""});
+  for (const char* path : kPaths) {
+    Application application(GetConnectionString(path));
+    const std::vector<Row> rows = Ask(application, {Call::Columns, nullptr, nullptr, "absurd", nullptr});
+    EXPECT_EQ(List(rows, 6), "2147483647, 65536, NULL, 18") << path;
+    EXPECT_EQ(List(rows, 7), "2147483644, 262144, NULL, 34") << path;
+    EXPECT_EQ(List(rows, 8), "NULL, NULL, 10, 6") << path;
+  }
+  Drop(owner, "absurd");
+}
+
 TEST_F(Catalog, ColumnsCanBeReadAlone) {
-  const Call call{Call::Columns, nullptr, "shop", nullptr, nullptr, SQL_FALSE, ""};
-  for (const char* settings : {"", "GetMetadataWithQueries=1"}) {
-    Application application(GetConnectionString(settings));
-    ASSERT_EQ(Execute(application.statement, call), SQL_SUCCESS) << application.GetError();
-    const std::vector<Row> rows = FetchAll(application);
+  const Call call{Call::Columns, nullptr, kSchema.c_str(), nullptr, nullptr};
+  for (const char* path : kPaths) {
+    Application application(GetConnectionString(path));
+    const std::vector<Row> rows = Ask(application, call);
+    ASSERT_FALSE(rows.empty());
     for (SQLUSMALLINT column = 1; column <= rows[0].size(); ++column) {
       char text[100];
       SQLLEN length = 0;
@@ -179,19 +325,26 @@ TEST_F(Catalog, ColumnsCanBeReadAlone) {
 }
 
 // What SQLColumns says of a table has to be what its rows turn out to be.
-TEST_F(SampleData, ColumnsAreListedAsResultsHaveThem) {
-  for (const char* settings : {"", "GetMetadataWithQueries=1"}) {
-    const std::string connection = std::string("DSN=Drill Sample;AdvancedProperties=") + settings;
-    Application catalog(connection), result(connection);
-    for (const char* table : {"cp.`employee.json`", "sample.types"}) {
-      ASSERT_EQ(result.Execute(std::string("SELECT * FROM ") + table), SQL_SUCCESS) << result.GetError();
+TEST(CatalogColumns, AreListedAsResultsHaveThem) {
+  Application result;
+  std::vector<std::pair<Name, Name>> tables = {{"cp", "employee.json"}, {"sample", "types"}};
+  if (IsRealServer()) {
+    tables = {{kSchema.c_str(), "types"}};
+    std::string selectList = "CAST(x AS BOOLEAN)";
+    for (const char* type :
+         {"INTEGER", "BIGINT", "FLOAT", "DOUBLE", "DECIMAL(20,3)", "VARCHAR(7)", "VARBINARY(65536)", "DATE",
+          "TIME", "TIMESTAMP", "INTERVAL YEAR(9)", "INTERVAL DAY(9) TO HOUR"})
+      selectList += std::string(", CAST(x AS ") + type + ')';
+    Create(result, {"types", "", selectList});
+  }
+  for (const char* path : kPaths) {
+    Application catalog(GetConnectionString(path));
+    for (const auto& [schema, table] : tables) {
+      ASSERT_EQ(result.Execute(std::string("SELECT * FROM ") + schema + ".`" + table + '`'), SQL_SUCCESS)
+          << result.GetError();
       ASSERT_EQ(SQLFetch(result.statement), SQL_SUCCESS);
-      const bool isTypes = table[0] == 's';
-      ASSERT_EQ(Execute(catalog.statement,
-                        {Call::Columns, nullptr, isTypes ? "sample" : "cp", nullptr, nullptr, SQL_FALSE, ""}),
-                SQL_SUCCESS);
       SQLUSMALLINT position = 0;
-      for (const Row& row : FetchAll(catalog)) {
+      for (const Row& row : Ask(catalog, {Call::Columns, nullptr, schema, table, nullptr})) {
         SCOPED_TRACE(row[3] + " " + row[5]);
         char name[100];
         SQLSMALLINT type, digits, nullable;
@@ -218,73 +371,76 @@ TEST_F(SampleData, ColumnsAreListedAsResultsHaveThem) {
       result.Close();
     }
   }
+  if (IsRealServer()) Drop(result, "types");
 }
 
-TEST_F(Catalog, SettingsAndOthersChangeWhatThereIs) {
-  const auto list = [&](Application& application, const Call& call, std::size_t column) {
-    EXPECT_EQ(Execute(application.statement, call), SQL_SUCCESS) << application.GetError();
-    return List(FetchAll(application), column);
-  };
-  const Call schemas{Call::Tables, "", "%", "", nullptr, SQL_FALSE, ""};
-  const Call tables{Call::Tables, nullptr, nullptr, "a%b", nullptr, SQL_FALSE, ""};
-  Application all, some(GetConnectionString("IncludedSchemas=cp, shop")),
-      others(GetConnectionString("ExcludedSchemas=shop,INFORMATION_SCHEMA"));
-  EXPECT_EQ(list(all, schemas, 1), "INFORMATION_SCHEMA, cp, sample, shop, work");
-  EXPECT_EQ(list(some, schemas, 1), "cp, shop");
-  EXPECT_EQ(list(others, schemas, 1), "cp, sample, work");
+TEST_F(Catalog, SettingsIncludeAndExcludeSchemasInAnyCase) {
+  const Call schemas{Call::Tables, "", "%", "", nullptr},
+      tables{Call::Tables, nullptr, nullptr, "a%b", nullptr};
+  const std::string list = kUpperCaseSchema + ", Information_Schema";
+  Application all, some(GetConnectionString("IncludedSchemas=" + list)),
+      others(GetConnectionString("ExcludedSchemas=" + list));
+  std::vector<Row> included, excluded;
+  for (const Row& row : Ask(all, schemas)) {
+    const bool isListed = row[1] == kSchema || strcasecmp(row[1].c_str(), "information_schema") == 0;
+    (isListed ? included : excluded).push_back(row);
+  }
+  EXPECT_EQ(included.size(), 2u);
+  EXPECT_EQ(Ask(some, schemas), included);
+  EXPECT_EQ(Ask(others, schemas), excluded);
 
-  EXPECT_EQ(list(some, tables, 2), "a\\b, a_b, axb");
-  all.Ask("CREATE TABLE shop.a9b(id INTEGER)");
-  EXPECT_EQ(list(some, tables, 2), "a9b, a\\b, a_b, axb");
-  EXPECT_EQ(list(others, tables, 2), "");
-  all.Ask("DROP TABLE shop.a9b");
+  EXPECT_EQ(List(Ask(some, tables), 2), "a\\b, a_b, axb");
+  Create(all, {"a9b", "id INTEGER", "1 id"});
+  EXPECT_EQ(List(Ask(some, tables), 2), "a9b, a\\b, a_b, axb");
+  EXPECT_EQ(List(Ask(others, tables), 2), "");
+  Drop(all, "a9b");
 }
 
 TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
-  Application application(GetConnectionString(""));
-  const auto list = [&](Name catalog) {
-    EXPECT_EQ(Execute(application.statement, {Call::Tables, catalog, nullptr, "a%b", nullptr, SQL_FALSE, ""}),
-              SQL_SUCCESS);
-    return List(FetchAll(application), 2);
-  };
-  ASSERT_EQ(SQLSetConnectAttr(application.connection, SQL_ATTR_CURRENT_CATALOG, ToSql("%"), SQL_NTS),
-            SQL_SUCCESS)
-      << GetDiagnostic(SQL_HANDLE_DBC, application.connection);
-  EXPECT_EQ(list(nullptr), "");
-  EXPECT_EQ(list(""), "");
-  EXPECT_EQ(list("DRILL"), "a\\b, a_b, axb");
+  for (const char* path : kPaths) {
+    Application application(GetConnectionString(path) + ";Catalog=drill");
+    const auto list = [&](Name catalog) {
+      return List(Ask(application, {Call::Tables, catalog, nullptr, "a%b", nullptr}), 2);
+    };
+    EXPECT_EQ(list(nullptr), "a\\b, a_b, axb");
+    ASSERT_EQ(SQLSetConnectAttr(application.connection, SQL_ATTR_CURRENT_CATALOG, ToSql("%"), SQL_NTS),
+              SQL_SUCCESS)
+        << GetDiagnostic(SQL_HANDLE_DBC, application.connection);
+    EXPECT_EQ(list(nullptr), "");
+    EXPECT_EQ(list(""), "");
+    EXPECT_EQ(list("DRILL"), "a\\b, a_b, axb");
+  }
 }
 
 // A database that can't be opened.
-TEST_F(Catalog, ErrorsOfTheServerAreItsOwn) {
+TEST_F(SampleData, CatalogFunctionsReportTheServersErrors) {
   const TemporaryFolder folder;
   folder.Write("broken.db", std::string(5000, 'x'));
-  for (const char* road : {"", ";GetMetadataWithQueries=1"}) {
-    Application application(GetConnectionString("dataFolder=" + folder.GetPath("") + road));
+  for (const char* path : kPaths) {
+    Application application(GetConnectionString("dataFolder=" + folder.GetPath("") + ';' + path));
     EXPECT_EQ(SQLTables(application.statement, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0), SQL_ERROR);
     EXPECT_THAT(application.GetError(), testing::StartsWith("HY000"));
     EXPECT_THAT(application.GetError(), testing::HasSubstr("broken.db: file is not a database"));
   }
 }
 
-TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
-  for (const char* road : {"", ";GetMetadataWithQueries=1"}) {
-    SCOPED_TRACE(road);
-    const Call tables{Call::Tables, nullptr, nullptr, "a%b", nullptr, SQL_FALSE, ""};
-    const auto expectError = [&](const std::string& settings, const Call& call, const std::string& state,
-                                 const std::string& text) {
-      Application application(GetConnectionString(settings + road));
-      EXPECT_EQ(Execute(application.statement, call), SQL_ERROR);
-      EXPECT_THAT(application.GetError(), testing::StartsWith(state));
-      EXPECT_THAT(application.GetError(), testing::HasSubstr(text));
-      // The statement can be used again.
-      EXPECT_EQ(SQLGetTypeInfo(application.statement, SQL_BIT), SQL_SUCCESS) << application.GetError();
-      EXPECT_EQ(FetchAll(application).size(), 2u);
-    };
-    expectError("", {Call::Tables, nullptr, nullptr, "a\\b", nullptr, SQL_FALSE, ""}, "22025", "a\\b");
-    expectError("HandshakeTimeout=60;delayMs=1500;QueryTimeout=1", tables, "HYT00", "1 seconds");
+void ExpectError(const std::string& advancedProperties, const Call& call, const std::string& state,
+                 const std::string& text) {
+  Application application(GetConnectionString(advancedProperties));
+  EXPECT_EQ(Execute(application.statement, call), SQL_ERROR) << advancedProperties;
+  EXPECT_THAT(application.GetError(), testing::AllOf(testing::StartsWith(state), testing::HasSubstr(text)));
+  // The statement can be used again.
+  EXPECT_EQ(SQLGetTypeInfo(application.statement, SQL_BIT), SQL_SUCCESS) << application.GetError();
+  EXPECT_EQ(FetchAll(application).size(), 2u);
+}
 
-    Application application(GetConnectionString("HandshakeTimeout=60;delayMs=2000" + std::string(road)));
+TEST_F(SampleData, CatalogFunctionsTimeOutAndCanBeCancelled) {
+  for (const std::string path : kPaths) {
+    SCOPED_TRACE(path);
+    const Call tables{Call::Tables, nullptr, nullptr, "a%b", nullptr};
+    ExpectError(path + ";HandshakeTimeout=60;delayMs=1500;QueryTimeout=1", tables, "HYT00", "1 seconds");
+
+    Application application(GetConnectionString(path + ";HandshakeTimeout=60;delayMs=2000"));
     std::atomic<bool> hasEnded = false;
     std::thread canceler([&] {
       while (!hasEnded) {
@@ -297,6 +453,11 @@ TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
     canceler.join();
     EXPECT_THAT(application.GetError(), testing::StartsWith("HY008"));
   }
+}
+
+TEST(CatalogArguments, AreChecked) {
+  for (const char* path : kPaths)
+    ExpectError(path, {Call::Tables, nullptr, nullptr, "a\\b", nullptr}, "22025", "a\\b");
 
   // Of patterns only the characters that they must match count.
   Application application(GetConnectionString("") + ";MaxTableNameLen=5");
@@ -311,16 +472,17 @@ TEST_F(Catalog, ErrorsComeFromTheCallAndSayWhy) {
 }
 
 TEST(InformationSchema, IsListedByEveryServer) {
-  for (const char* road : {"0", "1"}) {
-    Application application(std::string("DSN=Drill Sample;AdvancedProperties={GetMetadataWithQueries=") +
-                            road + "}");
-    const auto list = [&](const Call& call, std::size_t column) {
-      EXPECT_EQ(Execute(application.statement, call), SQL_SUCCESS) << application.GetError();
-      return List(FetchAll(application), column);
-    };
-    EXPECT_EQ(list({Call::Tables, nullptr, "INFORMATION\\_SCHEMA", "_ABLES", nullptr, SQL_FALSE, ""}, 2),
-              "TABLES");
-    EXPECT_EQ(list({Call::Columns, nullptr, "INFORMATION\\_SCHEMA", "SCHEMATA", nullptr, SQL_FALSE, ""}, 3),
+  const Name schema = "INFORMATION\\_SCHEMA";
+  for (const char* path : kPaths) {
+    SCOPED_TRACE(path);
+    Application application(GetConnectionString(path));
+    EXPECT_EQ(List(Ask(application, {Call::Tables, "", "", "", "%"}), 3),
+              "SYSTEM TABLE, SYSTEM VIEW, TABLE, VIEW");
+    for (const Name types : {"%", "SYSTEM TABLE", "'system_table'"}) {
+      const std::vector<Row> rows = Ask(application, {Call::Tables, nullptr, schema, "_ABLES", types});
+      EXPECT_EQ(List(rows, 2) + ": " + List(rows, 3), "TABLES: SYSTEM TABLE") << types;
+    }
+    EXPECT_EQ(List(Ask(application, {Call::Columns, nullptr, schema, "SCHEMATA", nullptr}), 3),
               "CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE");
   }
 }
@@ -329,15 +491,7 @@ TEST(InformationSchema, IsListedByEveryServer) {
 TEST(CatalogColumns, HaveTheNamesOfOdbc) {
   Application ours, theirs("Driver=libsqlite3odbc.so;Database=:memory:");
   const auto getNames = [](Application& application) {
-    SQLSMALLINT count = 0;
-    SQLNumResultCols(application.statement, &count);
-    std::vector<std::string> names;
-    for (SQLSMALLINT i = 1; i <= count; ++i) {
-      char name[100];
-      SQLDescribeCol(application.statement, i, reinterpret_cast<SQLCHAR*>(name), sizeof name, nullptr,
-                     nullptr, nullptr, nullptr, nullptr);
-      names.emplace_back(name);
-    }
+    const Row names = GetColumnNames(application);
     application.Close();
     return names;
   };

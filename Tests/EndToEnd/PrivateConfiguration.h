@@ -12,6 +12,9 @@
 
 namespace Kovra {
 
+// Whether the data source "Drill Sample" is a real Drill server.
+inline bool IsRealServer() { return std::getenv("OVER_NETWORK") && std::getenv("DRILL_SERVER"); }
+
 // An ODBC configuration with the drivers of this build and the data source "Drill Sample", which gets a copy
 // of the sample data and two empty schemas: "work" for all, and "shop" for the tests of the catalog. There is
 // one for the whole program, from before its first call: the driver manager reads the files once and keeps

@@ -6,6 +6,7 @@
 #include "DSI/Client/Metadata/FilteredMetadataResult.h"
 #include "DSI/Client/Metadata/MetadataArguments.h"
 #include "DSI/Client/Metadata/OleDbResult.h"
+#include "DSI/ConciseType.h"
 #include "DSI/DSIProperties.h"
 #include "DSI/IDriver.h"
 #include "DSI/IEnvironment.h"
@@ -21,14 +22,6 @@ CatalogClient GetClient(IStatement& statement) {
   const IEnvironment& environment = statement.GetParentConnection().GetEnvironment();
   return {environment.Get(DSI_ENV_CLIENT_KIND) == CatalogClient::kOleDb,
           environment.Get(DSI_ENV_ODBC_VERSION) != 2};
-}
-
-// ODBC 2 has other codes for dates and times. Applications may use both.
-Variant ToCodeOf(CatalogClient client, const Variant& type) {
-  const std::int16_t code = type.GetInt16Value();
-  if (client.isOdbc3 && code >= 9 && code <= 11) return static_cast<std::int16_t>(code + 82);
-  if (!client.isOdbc3 && code >= 91 && code <= 93) return static_cast<std::int16_t>(code - 82);
-  return code;
 }
 
 MetadataFilterKind GetFilterKind(MetadataArgument::Use use, bool isIdentifier, bool isOdbc3) {
@@ -132,8 +125,8 @@ MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filters
     }
     if (use == MetadataArgument::Use::TypeCode) {
       if (IsForOleDb(call)) continue;  // its codes are others, and come to MakeOleDbResult
-      value = ToCodeOf(m_client, value);
-      if (value.GetInt16Value() == 0) continue;  // all types
+      value = AdaptConciseTypeWithOdbcVersion(value.GetInt16Value(), m_client.isOdbc3);
+      if (value.GetInt16Value() == SQL_ALL_TYPES) continue;
     }
     const MetadataFilterKind kind = GetFilterKind(use, call.takesIdentifiers, m_client.isOdbc3);
     filters.push_back(MakeNewMetadataFilter({kind, tag, call.function, std::move(value), escape, quote}));

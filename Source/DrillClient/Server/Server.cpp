@@ -67,7 +67,7 @@ void ReadMessage(std::string_view bytes, ColumnMetadata& record) {
              Field{4, record.columnName}, Field{5, record.ordinalPosition}, Field{6, record.defaultValue},
              Field{7, record.isNullable}, Field{8, record.dataType}, Field{9, record.charMaxLength},
              Field{10, record.charOctetLength}, Field{11, record.numericPrecision},
-             Field{12, record.numericRadix}, Field{13, record.numericScale},
+             Field{12, record.numericRadix}, Field{13, record.numericScale}, Field{15, record.intervalType},
              Field{16, record.intervalPrecision}, Field{17, record.columnSize});
 }
 

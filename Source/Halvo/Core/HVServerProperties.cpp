@@ -237,7 +237,6 @@ struct ServerProperty {
 };
 
 constexpr ServerProperty kServerProperties[] = {
-    {DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>},
     {DSI_CONN_ACCESSIBLE_TABLES, GetYesNo<&ServerInfo::allTablesSelectable>},
     {DSI_CONN_CATALOG_LOCATION, GetCode<&ServerInfo::catalogAtStart, SQL_CL_START, SQL_CL_END, SQL_CL_START>},
     {DSI_CONN_CATALOG_NAME_SEPARATOR, GetText<&ServerInfo::catalogSeparator>},
@@ -250,8 +249,9 @@ constexpr ServerProperty kServerProperties[] = {
     {DSI_CONN_DATA_SOURCE_READ_ONLY, GetYesNo<&ServerInfo::readOnly>},
     {DSI_CONN_DATETIME_LITERALS, GetFlags<&ServerInfo::dateTimeLiterals>},
     {DSI_CONN_GROUP_BY, GetGroupBy},
+    // Drill claims to store identifiers in upper case, but keeps their case.
     {DSI_CONN_IDENTIFIER_CASE, GetCode<&ServerInfo::identifierCase, SQL_IC_MIXED, SQL_IC_LOWER, SQL_IC_MIXED,
-                                       SQL_IC_UPPER, SQL_IC_SENSITIVE>},
+                                       SQL_IC_MIXED, SQL_IC_SENSITIVE>},
     {DSI_CONN_KEYWORDS, GetKeywords},
     {DSI_CONN_LIKE_ESCAPE_CLAUSE, GetYesNo<&ServerInfo::likeEscapeClause>},
     {DSI_CONN_MAX_BINARY_LITERAL_LEN, GetLimit<&ServerInfo::maxBinaryLiteralLength>},
@@ -324,6 +324,9 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
   for (const ServerProperty& row : kServerProperties) connection.RestoreDefault(row.id);
   for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
   connection.Set(DSI_CONN_CURRENT_CATALOG, Support::Utf8ToWString(settings.catalog));
+  // With a wrong quote no query works, so it is taken from the server even with GetMetadataWithQueries.
+  if (const Drill::Metadata* server = client.GetMetadata())
+    connection.SetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>(*server));
 
   if (client.HasServerMetadataSupport()) {
     SetNameAndVersion(connection, client);

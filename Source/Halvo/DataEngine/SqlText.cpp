@@ -88,4 +88,9 @@ Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
   return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView()) + u"\n) T";
 }
 
+Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote) {
+  const Support::kovra_wstring closing = Support::Utf8ToWString(quote == "[" ? "]" : quote);
+  return Support::Utf8ToWString(quote) + name.Replace(closing, closing + closing) + closing;
+}
+
 }  // namespace Kovra::Halvo

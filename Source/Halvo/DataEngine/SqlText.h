@@ -24,4 +24,7 @@ StatementKind ClassifyStatement(std::u16string_view sql);
 // A query for some of another query's columns.
 Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query);
 
+// Encloses a name in the server's identifier quote. The quote "[" is closed by "]".
+Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote);
+
 }  // namespace Kovra::Halvo

@@ -1,20 +1,9 @@
 #include "ODBC/Descriptor/TypeFields.h"
 
+#include "DSI/ConciseType.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 
 namespace Kovra::ODBC {
-
-namespace {
-
-// Dates and times have other codes in ODBC 2.
-SQLSMALLINT AdaptConciseTypeWithOdbcVersion(SQLSMALLINT type, SQLINTEGER version) {
-  constexpr SQLSMALLINT kDistance = SQL_TYPE_DATE - SQL_DATE;
-  if (version == SQL_OV_ODBC2)
-    return type >= SQL_TYPE_DATE && type <= SQL_TYPE_TIMESTAMP ? type - kDistance : type;
-  return type >= SQL_DATE && type <= SQL_TIMESTAMP ? type + kDistance : type;
-}
-
-}  // namespace
 
 AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMALLINT field,
                            SQLINTEGER odbcVersion) {
@@ -22,7 +11,8 @@ AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMA
     case SQL_DESC_TYPE:
       return AttributeData(type.GetVerboseType());
     case SQL_DESC_CONCISE_TYPE:
-      return AttributeData(AdaptConciseTypeWithOdbcVersion(type.GetConciseType(), odbcVersion));
+      return AttributeData(
+          DSI::AdaptConciseTypeWithOdbcVersion(type.GetConciseType(), odbcVersion != SQL_OV_ODBC2));
     case SQL_DESC_DATETIME_INTERVAL_CODE:
       return AttributeData(type.GetDatetimeIntervalCode());
     case SQL_DESC_DATETIME_INTERVAL_PRECISION:

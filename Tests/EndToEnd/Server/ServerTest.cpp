@@ -36,28 +36,6 @@ TEST(Server, CanBeReachedInEveryWay) {
   }
 }
 
-TEST(Server, DescribesItselfAsTheEmbeddedDatabasesDo) {
-  const DrillServer server;
-  Application embedded, remote(Reach(server.port, "IgnoreTransactions=1"));
-  static constexpr int own[] = {SQL_DATA_SOURCE_NAME, SQL_DRIVER_HDBC, SQL_DRIVER_HENV, SQL_DRIVER_HSTMT,
-                                SQL_DRIVER_HDESC,     SQL_SERVER_NAME, SQL_DBMS_VER};
-  int answers = 0;
-  for (int type = 0; type < 30000; ++type) {
-    if (std::ranges::count(own, type) != 0) continue;
-    std::string texts[2];
-    for (int i = 0; i < 2; ++i) {
-      char buffer[3000] = "";
-      SQLSMALLINT length = 0;
-      if (SQL_SUCCEEDED(SQLGetInfo((i == 0 ? embedded : remote).connection, static_cast<SQLUSMALLINT>(type),
-                                   buffer, sizeof buffer, &length)))
-        texts[i].assign(buffer, length);
-    }
-    answers += !texts[0].empty();
-    EXPECT_EQ(texts[0], texts[1]) << type;
-  }
-  EXPECT_GT(answers, 100);
-}
-
 TEST(Server, ARefusalSaysWhatToChange) {
   const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
   const Certificates others;

@@ -1,5 +1,7 @@
 #include "DSI/Client/Metadata/DSIMetadataFilter.h"
 
+#include <sql.h>
+
 #include <algorithm>
 
 #include "DSI/ICollation.h"
@@ -24,22 +26,16 @@ kovra_wstring GetText(const SqlData& value) {
 // Of the values that filters see.
 Support::EncodingType GetEncoding() { return kovra_wstring::GetSqlWCharDataEncoding(); }
 
-// The text between quotes, in which a doubled one stands for itself. NULL if there is none.
-kovra_wstring Unquote(const kovra_wstring& text, const kovra_wstring& quote) {
-  const std::u16string_view mark = quote.GetView();
-  std::u16string_view rest = text.GetView();
-  if (mark.empty() || rest.find(mark) == rest.npos) return {};
-  std::u16string content;
-  rest.remove_prefix(rest.find(mark) + mark.size());
-  for (;;) {
-    const std::size_t end = rest.find(mark);
-    if (end == rest.npos) return {};
-    content += rest.substr(0, end);
-    rest.remove_prefix(end + mark.size());
-    if (!rest.starts_with(mark)) return content;
-    content += mark;
-    rest.remove_prefix(mark.size());
-  }
+// Returns the content of a string that, apart from blanks around it, begins and ends with the quote, and NULL
+// for any other string. A doubled quote inside stands for one. The quote "[" is closed by "]".
+kovra_wstring Unquote(kovra_wstring text, const kovra_wstring& quote) {
+  const kovra_wstring closing = quote == u"[" ? kovra_wstring(u"]") : quote;
+  std::u16string_view content = text.Trim().GetView();
+  if (quote.IsEmpty() || !content.starts_with(quote.GetView())) return {};
+  content.remove_prefix(quote.GetView().size());
+  if (!content.ends_with(closing.GetView())) return {};
+  content.remove_suffix(closing.GetView().size());
+  return kovra_wstring(std::u16string(content)).Replace(closing + closing, closing);
 }
 
 void Log(Support::ILogger* log, const char* className, const std::string& message) {
@@ -139,7 +135,7 @@ class SmallIntMetadataFilter final : public DSIMetadataFilter {
   SmallIntMetadataFilter(MetadataColumnTag tag, std::int16_t value)
       : DSIMetadataFilter(tag), m_value(value) {}
 
-  std::int16_t GetSqlType() const override { return 5; }
+  std::int16_t GetSqlType() const override { return SQL_SMALLINT; }
   bool Filter(const SqlData& value) const override {
     const bool isScope = GetTag() == MCT_SCOPE;
     if (value.IsNull()) return isScope;

@@ -1,5 +1,7 @@
 #include "DSI/Client/Metadata/MetadataColumns.h"
 
+#include <sqlext.h>
+
 #include <algorithm>
 #include <span>
 
@@ -17,10 +19,12 @@ struct ColumnType {
   std::int16_t code;
   bool isUnsigned = false;
 };
-constexpr ColumnType kWChar{-8}, kWVarchar{-9}, kBit{-7}, kSmallInt{5}, kInteger{4}, kTimestamp{93},
-    kGuid{-11}, kUnsignedSmallInt{5, true}, kUnsignedInteger{4, true};
+constexpr ColumnType kWChar{SQL_WCHAR}, kWVarchar{SQL_WVARCHAR}, kBit{SQL_BIT}, kSmallInt{SQL_SMALLINT},
+    kInteger{SQL_INTEGER}, kTimestamp{SQL_TYPE_TIMESTAMP}, kGuid{SQL_GUID},
+    kUnsignedSmallInt{.code = SQL_SMALLINT, .isUnsigned = true},
+    kUnsignedInteger{.code = SQL_INTEGER, .isUnsigned = true};
 
-constexpr std::int16_t kNoNulls = 0, kNullable = 1;
+constexpr std::int16_t kNoNulls = SQL_NO_NULLS, kNullable = SQL_NULLABLE;
 
 // The longest text of a column: a number, or as long as the connection lets names be.
 struct ColumnLength {
@@ -394,7 +398,7 @@ DSIColumn CreateColumn(MetadataColumnTag tag, CatalogFunction function, CatalogC
   metadata.name = metadata.label = GetName(row, function, client);
   metadata.columnLength = GetLength(row.length, connection);
   metadata.nullable = tag == MCT_TABLE_NAME && function == Tables ? kNullable : row.nullable;
-  metadata.searchable = 0;
+  metadata.searchable = SQL_PRED_NONE;
   metadata.isUnnamed = false;
   auto type = connection.GetTypeFactoryProvider().GetSqlTypeMetadataFactory().CreateNewSqlTypeMetadata(
       row.type.code, row.type.isUnsigned);

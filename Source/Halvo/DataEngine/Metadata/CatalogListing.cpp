@@ -1,10 +1,12 @@
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"
 
+#include <set>
 #include <string_view>
 #include <tuple>
 
 #include "Halvo/DataEngine/Metadata/CatalogQuery.h"
 #include "Halvo/DataEngine/QueryError.h"
+#include "Halvo/DataEngine/SqlText.h"
 #include "Support/StringUtils.h"
 
 namespace Kovra::Halvo::CatalogListing {
@@ -36,6 +38,29 @@ Records<ColumnMetadata> Sort(Records<ColumnMetadata> records) {
   return records;
 }
 
+struct TableType {
+  std::string_view name;
+  std::string_view oldName = name;  // still used by some servers and applications
+};
+constexpr TableType kTableTypes[] = {
+    {"SYSTEM TABLE", "SYSTEM_TABLE"}, {"SYSTEM VIEW", "SYSTEM_VIEW"}, {"TABLE"}, {"VIEW"}};
+
+const TableType* FindTableType(std::string_view name) {
+  const TableType* found = std::ranges::find_if(
+      kTableTypes, [&](const TableType& type) { return type.name == name || type.oldName == name; });
+  return found == std::end(kTableTypes) ? nullptr : found;
+}
+
+// Returns the name or pattern that the application passed for a column, if any.
+std::optional<kovra_wstring> FindArgument(const MetadataRequest& request, MetadataColumnTag tag) {
+  const auto found = request.restrictions.find(tag);
+  if (found == request.restrictions.end()) return std::nullopt;
+  kovra_wstring argument = found->second;
+  // Queries may name the catalog in any case, but the server lists and compares it as "DRILL".
+  if (tag == MCT_TABLE_CAT) argument.ToUpper();
+  return argument;
+}
+
 // ---- Metadata calls ----
 
 // `send` makes the call; see HalvoClient::Ask.
@@ -49,11 +74,11 @@ Records<Record> Ask(HVStatement& statement, const MetadataRequest& request, Send
   return Sort(Records<Record>(std::move(answer), records));
 }
 
-// What Drill compares a column with. It takes names as patterns, too.
+// Metadata requests take only patterns, so an identifier is escaped.
 std::string GetPattern(const MetadataRequest& request, MetadataColumnTag tag) {
-  const auto found = request.restrictions.find(tag);
-  if (found == request.restrictions.end()) return "%";
-  return (request.takesIdentifiers ? EscapePattern(found->second, u"\\") : found->second).GetAsUtf8();
+  const std::optional<kovra_wstring> argument = FindArgument(request, tag);
+  if (!argument) return "%";
+  return (request.takesIdentifiers ? EscapePattern(*argument, u"\\") : *argument).GetAsUtf8();
 }
 
 // ---- Queries ----
@@ -73,47 +98,61 @@ std::string Quote(std::string text) {
   return "'" + text + "'";
 }
 
-// The conditions of a query, of which all have to hold.
+using Strings = std::set<std::string>;
+
+// Schema names are case-insensitive. Drill stores them in lower case, except for INFORMATION_SCHEMA in older
+// versions, so a query compares with each possible spelling. Drill would not push LOWER(TABLE_SCHEMA) down,
+// and would read the tables of every storage plugin.
+Strings GetSchemaSpellings(const kovra_wstring& name) {
+  kovra_wstring copy = name;
+  return {name.GetAsUtf8(), copy.ToLower().GetAsUtf8(), copy.ToUpper().GetAsUtf8()};
+}
+
+// Returns all spellings of the schemas in a setting such as "dfs.tmp, sys".
+Strings ParseSchemaList(std::string_view list) {
+  Strings schemas;
+  while (!list.empty()) {
+    const std::size_t end = std::min(list.find(','), list.size());
+    schemas.merge(
+        GetSchemaSpellings(Support::Utf8ToWString(Support::StringUtils::Trim(list.substr(0, end)))));
+    list.remove_prefix(std::min(end + 1, list.size()));
+  }
+  return schemas;
+}
+
+// Builds the WHERE clause of a query from conditions that must all hold.
 class Conditions {
  public:
   void Add(const std::string& condition) { m_text += (m_text.empty() ? " WHERE " : " AND ") + condition; }
-  void AddAnyOf(const char* column, const std::vector<std::string>& values) {
+  // Requires the column to match one of the values. Adds nothing if there are none.
+  void AddAnyOf(const std::string& column, const Strings& values, bool arePatterns = false) {
     std::string list;
-    for (const std::string& value : values)
-      list += (list.empty() ? "" : " OR ") + std::string(column) + " = " + Quote(value);
+    for (const std::string& value : values) {
+      list += (list.empty() ? "" : " OR ") + column;
+      list += arePatterns ? " LIKE " + Quote(value) + " ESCAPE '\\'" : " = " + Quote(value);
+    }
     if (!list.empty()) Add("( " + list + " )");
   }
-  // The names that the application gave.
+  // Adds the arguments of the catalog function.
   void AddNames(const MetadataRequest& request) {
     for (const auto& [tag, column] :
          {std::pair(MCT_TABLE_CAT, "TABLE_CATALOG"), std::pair(MCT_TABLE_SCHEM, "TABLE_SCHEMA"),
           std::pair(MCT_TABLE_NAME, "TABLE_NAME"), std::pair(MCT_COLUMN_NAME, "COLUMN_NAME")}) {
-      const auto found = request.restrictions.find(tag);
-      if (found == request.restrictions.end()) continue;
-      const std::string value = Quote(found->second.GetAsUtf8());
-      Add(column + (request.takesIdentifiers ? " = " + value : " LIKE " + value + " ESCAPE '\\'"));
+      if (const std::optional<kovra_wstring> name = FindArgument(request, tag))
+        AddAnyOf(column, tag == MCT_TABLE_SCHEM ? GetSchemaSpellings(*name) : Strings{name->GetAsUtf8()},
+                 !request.takesIdentifiers);
     }
   }
-  // Those schemas that the settings let users see.
-  void AddSchemas(const char* column, const HVConnectionSettings& settings) {
-    if (!settings.includedSchemas.empty()) return AddAnyOf(column, Split(settings.includedSchemas));
-    for (const std::string& schema : Split(settings.excludedSchemas))
-      Add(std::string(column) + " <> " + Quote(schema));
+  // Adds IncludedSchemas or, without it, ExcludedSchemas.
+  void AddSchemas(const std::string& column, const HVConnectionSettings& settings) {
+    if (!settings.includedSchemas.empty()) return AddAnyOf(column, ParseSchemaList(settings.includedSchemas));
+    for (const std::string& schema : ParseSchemaList(settings.excludedSchemas))
+      Add(column + " <> " + Quote(schema));
   }
 
   const std::string& GetText() const { return m_text; }
 
  private:
-  static std::vector<std::string> Split(std::string_view list) {
-    std::vector<std::string> items;
-    while (!list.empty()) {
-      const std::size_t end = std::min(list.find(','), list.size());
-      items.emplace_back(Support::StringUtils::Trim(list.substr(0, end)));
-      list.remove_prefix(std::min(end + 1, list.size()));
-    }
-    return items;
-  }
-
   std::string m_text;
 };
 
@@ -121,13 +160,17 @@ bool HasSchemaLists(const HVConnectionSettings& settings) {
   return !settings.includedSchemas.empty() || !settings.excludedSchemas.empty();
 }
 
-// In the form that Drill knows them by. None: all.
-std::vector<std::string> GetTableTypes(const MetadataRequest& request, const HVConnectionSettings& settings) {
-  std::vector<std::string> types;
-  const auto found = request.restrictions.find(MCT_TABLE_TYPE);
-  if (found == request.restrictions.end() || found->second == u"%") return types;
-  for (kovra_wstring& type : ParseValueList(found->second, Support::Utf8ToWString(settings.identifierQuote)))
-    types.push_back(type.ToUpper().GetAsUtf8());
+// Returns the table types that the application asked for, in every spelling. Empty means all types.
+Strings GetTableTypes(const MetadataRequest& request, const HVConnectionSettings& settings) {
+  Strings types;
+  const std::optional<kovra_wstring> list = FindArgument(request, MCT_TABLE_TYPE);
+  if (!list || *list == u"%") return types;
+  for (kovra_wstring& item : ParseValueList(*list, Support::Utf8ToWString(settings.identifierQuote))) {
+    const std::string name = item.ToUpper().GetAsUtf8();
+    types.insert(name);
+    if (const TableType* type = FindTableType(name))
+      types.insert({std::string(type->name), std::string(type->oldName)});
+  }
   return types;
 }
 
@@ -164,12 +207,13 @@ Records<SchemaMetadata> ListSchemas(HVStatement& statement, const MetadataReques
 Records<TableMetadata> ListTables(HVStatement& statement, const MetadataRequest& request) {
   HalvoClient& client = statement.GetClient();
   const HVConnectionSettings& settings = statement.GetSettings();
-  const std::vector<std::string> types = GetTableTypes(request, settings);
+  const Strings types = GetTableTypes(request, settings);
   if (client.HasServerMetadataSupport() && !HasSchemaLists(settings))
     return Ask<TableMetadata>(statement, request, [&](auto... end) {
+      const std::vector<std::string> list(types.begin(), types.end());
       client.GetMetadata()->getTables(
           GetPattern(request, MCT_TABLE_CAT), GetPattern(request, MCT_TABLE_SCHEM),
-          GetPattern(request, MCT_TABLE_NAME), types.empty() ? nullptr : &types, end...);
+          GetPattern(request, MCT_TABLE_NAME), list.empty() ? nullptr : &list, end...);
     });
   Conditions conditions;
   conditions.AddNames(request);
@@ -177,8 +221,9 @@ Records<TableMetadata> ListTables(HVStatement& statement, const MetadataRequest&
   conditions.AddSchemas("TABLE_SCHEMA", settings);
   return Select<TableMetadata>(
       statement, request,
-      "select TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE from INFORMATION_SCHEMA.`TABLES`" +
-          conditions.GetText() + " ORDER BY TABLE_TYPE, TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME",
+      "select TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE from INFORMATION_SCHEMA." +
+          QuoteIdentifier(u"TABLES", settings.identifierQuote).GetAsUtf8() + conditions.GetText() +
+          " ORDER BY TABLE_TYPE, TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME",
       [](CatalogQuery& row) -> TableMetadata {
         return {row.GetText(0).value_or(""), row.GetText(1).value_or(""), row.GetText(2).value_or(""),
                 row.GetText(3)};
@@ -198,7 +243,7 @@ Records<ColumnMetadata> ListColumns(HVStatement& statement, const MetadataReques
   return Select<ColumnMetadata>(
       statement, request,
       "SELECT TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, COLUMN_NAME, DATA_TYPE, CHARACTER_MAXIMUM_LENGTH, "
-      "INTERVAL_PRECISION, NUMERIC_PRECISION, NUMERIC_SCALE, NUMERIC_PRECISION_RADIX, IS_NULLABLE, "
+      "INTERVAL_PRECISION, NUMERIC_PRECISION, NUMERIC_SCALE, INTERVAL_TYPE, IS_NULLABLE, "
       "ORDINAL_POSITION FROM INFORMATION_SCHEMA.COLUMNS" +
           conditions.GetText() +
           " ORDER BY TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION, COLUMN_NAME",
@@ -213,12 +258,24 @@ Records<ColumnMetadata> ListColumns(HVStatement& statement, const MetadataReques
         column.intervalPrecision = row.GetNumber(6);
         column.numericPrecision = row.GetNumber(7);
         column.numericScale = row.GetNumber(8);
-        column.numericRadix = row.GetNumber(9);
+        column.intervalType = row.GetText(9);
         const std::optional<std::string> isNullable = row.GetText(10);
         if (isNullable == "YES" || isNullable == "NO") column.isNullable = isNullable == "YES";
         column.ordinalPosition = row.GetNumber(11);
         return column;
       });
+}
+
+Records<TableMetadata> ListTableTypes() {
+  auto types = std::make_shared<std::vector<TableMetadata>>();
+  for (const TableType& type : kTableTypes) types->push_back({{}, {}, {}, std::string(type.name)});
+  return {types, *types};
+}
+
+std::optional<std::string_view> GetTableType(const TableMetadata& table) {
+  if (!table.type) return std::nullopt;
+  const TableType* type = FindTableType(*table.type);
+  return type ? type->name : *table.type;
 }
 
 }  // namespace Kovra::Halvo::CatalogListing

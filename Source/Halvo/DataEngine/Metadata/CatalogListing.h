@@ -15,4 +15,9 @@ Records<Drill::meta::SchemaMetadata> ListSchemas(HVStatement& statement, const D
 Records<Drill::meta::TableMetadata> ListTables(HVStatement& statement, const DSI::MetadataRequest& request);
 Records<Drill::meta::ColumnMetadata> ListColumns(HVStatement& statement, const DSI::MetadataRequest& request);
 
+// Returns one record for each of Drill's table types, without a request to the server.
+Records<Drill::meta::TableMetadata> ListTableTypes();
+// Returns a table's type, spelled as in ListTableTypes.
+std::optional<std::string_view> GetTableType(const Drill::meta::TableMetadata& table);
+
 }  // namespace Kovra::Halvo::CatalogListing

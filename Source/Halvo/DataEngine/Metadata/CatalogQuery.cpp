@@ -1,5 +1,7 @@
 #include "Halvo/DataEngine/Metadata/CatalogQuery.h"
 
+#include <utility>
+
 namespace Kovra::Halvo {
 
 CatalogQuery::CatalogQuery(HVStatement& statement, const Support::kovra_wstring& sql, std::stop_token stop)
@@ -28,8 +30,9 @@ std::optional<std::string> CatalogQuery::GetText(std::uint16_t column) {
 std::optional<std::int32_t> CatalogQuery::GetNumber(std::uint16_t column) {
   const Support::SqlData& value = Read(column);
   if (value.IsNull() || !value.GetMetadata().IsIntegerType()) return std::nullopt;
-  return value.GetLength() == sizeof(std::int64_t) ? static_cast<std::int32_t>(value.GetValue<std::int64_t>())
-                                                   : value.GetValue<std::int32_t>();
+  if (value.GetLength() != sizeof(std::int64_t)) return value.GetValue<std::int32_t>();
+  const auto number = value.GetValue<std::int64_t>();
+  return std::in_range<std::int32_t>(number) ? std::optional<std::int32_t>(number) : std::nullopt;
 }
 
 }  // namespace Kovra::Halvo

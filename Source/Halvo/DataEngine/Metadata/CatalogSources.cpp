@@ -1,5 +1,7 @@
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 
+#include <sqlext.h>
+
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
@@ -21,13 +23,13 @@ class TablesSource final : public RecordMetadataSource<Record> {
   void AddCustomColumns(std::vector<MetadataColumn>& columns) override {
     static constexpr std::size_t kLength = 1024;
     for (const auto& [tag, name] : {std::pair(kSchemaType, u"TYPE"), std::pair(kIsMutable, u"IS_MUTABLE")}) {
-      auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(-9);
+      auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_WVARCHAR);
       type->SetLengthOrIntervalPrecision(kLength);
       DSIColumnMetadata metadata;
       metadata.name = metadata.label = name;
       metadata.columnLength = kLength;
-      metadata.nullable = 1;
-      metadata.searchable = 0;
+      metadata.nullable = SQL_NULLABLE;
+      metadata.searchable = SQL_PRED_NONE;
       metadata.isUnnamed = false;
       columns.push_back({tag, false, {std::move(type), std::move(metadata)}});
     }
@@ -48,7 +50,7 @@ constexpr MetadataCell<TableMetadata> kTableCells[] = {
     {MCT_TABLE_CAT, ReadValue<TableMetadata, &TableMetadata::catalogName>},
     {MCT_TABLE_SCHEM, ReadValue<TableMetadata, &TableMetadata::schemaName>},
     {MCT_TABLE_NAME, ReadValue<TableMetadata, &TableMetadata::tableName>},
-    {MCT_TABLE_TYPE, ReadValue<TableMetadata, &TableMetadata::type>},
+    {MCT_TABLE_TYPE, ReadValue<TableMetadata, CatalogListing::GetTableType>},
     {MCT_REMARKS, ReadConstant<TableMetadata, std::nullopt>},
     {kSchemaType, ReadConstant<TableMetadata, std::nullopt>},
     {kIsMutable, ReadConstant<TableMetadata, std::nullopt>},
@@ -58,14 +60,6 @@ template <class Record>
 std::unique_ptr<DSIMetadataSource> MakeSource(Records<Record> records,
                                               std::span<const MetadataCell<Record>> cells) {
   return std::make_unique<TablesSource<Record>>(std::move(records), cells);
-}
-
-// Drill has no more, so nobody needs to be asked.
-Records<TableMetadata> ListTableTypes() {
-  auto types = std::make_shared<std::vector<TableMetadata>>();
-  for (const char* type : {"SYSTEM_TABLE", "SYSTEM_VIEW", "TABLE", "VIEW"})
-    types->push_back({{}, {}, {}, type});
-  return {types, *types};
 }
 
 }  // namespace
@@ -80,7 +74,7 @@ std::unique_ptr<DSIMetadataSource> CreateCatalogSource(HVStatement& statement,
     case CatalogFunction::Schemas:
       return MakeSource<SchemaMetadata>(CatalogListing::ListSchemas(statement, request), kSchemaCells);
     case CatalogFunction::TableTypes:
-      return MakeSource<TableMetadata>(ListTableTypes(), kTableCells);
+      return MakeSource<TableMetadata>(CatalogListing::ListTableTypes(), kTableCells);
     case CatalogFunction::Columns:
       return CreateColumnsSource(statement, request);
     case CatalogFunction::TypeInfo:

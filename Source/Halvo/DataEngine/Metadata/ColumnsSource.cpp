@@ -1,10 +1,15 @@
+#include <sqlext.h>
+
 #include <algorithm>
 
+#include "DSI/ConciseType.h"
+#include "DSI/DSIProperties.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
@@ -23,6 +28,7 @@ struct TableColumn {
   std::string_view typeName;
   const Support::SqlTypeRow* type;  // null for types that the driver doesn't know
   const HVConnectionSettings* settings;
+  Support::EncodingType ansiEncoding;  // in which the application receives narrow strings
   bool isOdbc3;
 
   bool Is(int classes) const { return type && (type->classes & classes); }
@@ -31,64 +37,78 @@ struct TableColumn {
 constexpr int kText = Character | Wide;
 using Number = std::optional<std::int32_t>;
 
-// Characters or bytes.
-std::int32_t GetLength(const TableColumn& column) {
-  static constexpr std::int32_t kDefaultLength = 65536;
-  if (column.settings->stringColumnLength != -1) return column.settings->stringColumnLength;
-  const ColumnMetadata& record = *column.record;
-  return record.numericPrecision ? *record.numericPrecision : record.charMaxLength.value_or(kDefaultLength);
+// Treats a number from the server as missing if it is outside the range that makes sense.
+Number KeepInRange(Number number, std::int32_t least, std::int32_t most) {
+  return number && *number >= least && *number <= most ? number : std::nullopt;
 }
 
-// The most bytes that so many characters take, as far as ODBC can say it.
-std::int32_t ToBytes(std::int32_t characters) {
-  static constexpr std::int32_t kBytesPerCharacter = 4;
-  return std::min(characters, INT32_MAX / kBytesPerCharacter) * kBytesPerCharacter;
+// Returns the length of a string in characters, or of a binary value in bytes.
+std::int32_t GetLength(const TableColumn& column) {
+  static constexpr std::int32_t kDefaultLength = 65536;
+  const ColumnMetadata& record = *column.record;
+  for (const Number length :
+       {Number(column.settings->stringColumnLength), record.numericPrecision, record.charMaxLength}) {
+    if (length > 0) return *length;
+  }
+  return kDefaultLength;
+}
+
+Number GetDecimalPrecision(const TableColumn& column) {
+  const ColumnMetadata& record = *column.record;
+  return KeepInRange(record.columnSize ? record.columnSize : record.numericPrecision, 1, INT16_MAX);
 }
 
 Number GetColumnSize(const TableColumn& column) {
+  static constexpr std::int32_t kTimeSize = 12, kTimestampSize = 23;  // with milliseconds
+  static constexpr std::int32_t kMaxLeadingPrecision = 9;
+  const Support::SqlTypeRow* const type = column.type;
+  if (!type) return KeepInRange(column.record->columnSize, 0, INT32_MAX);
   if (column.Is(kText | Binary)) return GetLength(column);
-  if (column.Is(Time)) return column.type->code == 92 ? 12 : 23;  // with milliseconds
-  // The table has the size for the usual leading precision.
+  if (column.Is(Exact)) return GetDecimalPrecision(column);
+  if (column.Is(Time)) return type->code == SQL_TYPE_TIME ? kTimeSize : kTimestampSize;
+  // The type's own size is that for the default leading precision.
   if (column.Is(Interval))
-    return column.type->columnSize - column.type->length +
-           column.record->intervalPrecision.value_or(column.type->length);
-  if (column.record->columnSize) return column.record->columnSize;
-  // Servers may leave it out, and INFORMATION_SCHEMA does.
-  const bool isFixed = column.type && column.type->columnSize;
-  return isFixed ? Number(column.type->columnSize) : column.record->numericPrecision;
+    return type->columnSize - type->length +
+           KeepInRange(column.record->intervalPrecision, 1, kMaxLeadingPrecision).value_or(type->length);
+  // Drill reports the sizes of integer and floating-point types in bits. ODBC defines them in decimal digits.
+  return type->columnSize;
+}
+
+Number GetRadix(const TableColumn& column) {
+  return column.Is(Integer | Exact | Approximate) ? Number(10) : std::nullopt;
+}
+
+Number GetCharOctetLength(const TableColumn& column) {
+  if (column.Is(Binary)) return GetLength(column);
+  if (!column.Is(kText)) return std::nullopt;
+  const Support::EncodingType encoding =
+      column.Is(Wide) ? Support::kovra_wstring::GetDriverManagerEncoding() : column.ansiEncoding;
+  // The result must fit into an SQLINTEGER.
+  const std::int32_t maxLength = INT32_MAX / Support::EncodingTraits::GetMaxBytesPerCodePoint(encoding);
+  return Support::EncodingTraits::GetMaxOctetLength(std::min(GetLength(column), maxLength), encoding);
 }
 
 Number GetBufferLength(const TableColumn& column) {
-  if (column.Is(Wide) && column.settings->stringColumnLength != -1) return ToBytes(GetLength(column));
-  if (column.Is(kText | Binary)) return GetLength(column);
+  if (column.Is(kText | Binary)) return GetCharOctetLength(column);
   if (column.Is(Exact)) {
-    const Number digits = GetColumnSize(column);
+    const Number digits = GetDecimalPrecision(column);
     return digits ? Number(*digits + 2) : std::nullopt;  // with a sign and a point
   }
   return column.type ? Number(column.type->octetLength) : std::nullopt;
 }
 
-Number GetCharOctetLength(const TableColumn& column) {
-  if (!column.Is(kText | Binary)) return std::nullopt;
-  if (column.settings->stringColumnLength == -1 && column.record->charOctetLength)
-    return column.record->charOctetLength;
-  return column.Is(Binary) ? GetLength(column) : ToBytes(GetLength(column));
-}
-
 Number GetDecimalDigits(const TableColumn& column) {
-  const ColumnMetadata& record = *column.record;
   if (column.Is(Integer)) return 0;
   if (column.Is(Time)) return 3;
   if (column.Is(Interval)) return column.type->precision;
-  if (column.Is(DateTime)) return record.numericPrecision;
+  if (column.Is(DateTime)) return KeepInRange(column.record->numericPrecision, 0, INT16_MAX);
   if (!column.Is(Exact)) return std::nullopt;
-  const std::int32_t usual = column.settings->defaultDecimalScale;
-  return record.numericScale.value_or(std::min(usual, record.numericPrecision.value_or(usual)));
+  if (const Number scale = KeepInRange(column.record->numericScale, 0, INT16_MAX)) return scale;
+  return std::min(column.settings->defaultDecimalScale, GetDecimalPrecision(column).value_or(INT16_MAX));
 }
 
 std::int16_t GetDataType(const TableColumn& column) {
-  if (!column.type) return 0;
-  return column.Is(DateTime) && !column.isOdbc3 ? column.type->code - 82 : column.type->code;
+  return column.type ? AdaptConciseTypeWithOdbcVersion(column.type->code, column.isOdbc3) : SQL_UNKNOWN_TYPE;
 }
 std::int16_t GetVerboseType(const TableColumn& column) {
   return Support::GetVerboseType(GetDataType(column));
@@ -98,7 +118,10 @@ Number GetDatetimeSub(const TableColumn& column) {
   return code ? Number(code) : std::nullopt;
 }
 
-int GetNullable(const TableColumn& column) { return column.record->isNullable.value_or(2); }
+int GetNullable(const TableColumn& column) {
+  const std::optional<bool> isNullable = column.record->isNullable;
+  return !isNullable ? SQL_NULLABLE_UNKNOWN : *isNullable ? SQL_NULLABLE : SQL_NO_NULLS;
+}
 std::string_view IsNullable(const TableColumn& column) {
   const std::optional<bool> isNullable = column.record->isNullable;
   return !isNullable ? "" : *isNullable ? "YES" : "NO";
@@ -123,7 +146,7 @@ constexpr MetadataCell<TableColumn> kCells[] = {
     {MCT_COLUMN_SIZE, Read<GetColumnSize>},
     {MCT_BUFFER_LENGTH, Read<GetBufferLength>},
     {MCT_DECIMAL_DIGITS, Read<GetDecimalDigits>},
-    {MCT_NUM_PREC_RADIX, Read<&ColumnMetadata::numericRadix>},
+    {MCT_NUM_PREC_RADIX, Read<GetRadix>},
     {MCT_NULLABLE, Read<GetNullable>},
     {MCT_REMARKS, ReadConstant<TableColumn, std::nullopt>},
     {MCT_COLUMN_DEF, Read<&ColumnMetadata::defaultValue>},
@@ -138,6 +161,14 @@ constexpr MetadataCell<TableColumn> kCells[] = {
     {MCT_NUMERIC_SCALE, Read<&ColumnMetadata::numericScale>},
     {MCT_CHARACTER_MAXIMUM_LENGTH, Read<&ColumnMetadata::charMaxLength>},
 };
+
+// Drill lists every interval as INTERVAL, with a qualifier such as "MONTH" or "DAY TO HOUR", but sends the
+// values in just two types.
+std::string_view GetTypeName(const ColumnMetadata& record) {
+  if (record.dataType != "INTERVAL" || !record.intervalType) return *record.dataType;
+  const bool hasMonths = record.intervalType->starts_with("YEAR") || record.intervalType == "MONTH";
+  return GetDrillType(hasMonths ? Drill::MinorType::INTERVALYEAR : Drill::MinorType::INTERVALDAY).sqlName;
+}
 
 [[noreturn]] void ThrowMissing(const char* what) {
   KOVRA_THROW(HVException(u"HVMetadataAPIFailure",
@@ -155,18 +186,22 @@ std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
   const auto columns =
       std::make_shared<Columns>(Columns{CatalogListing::ListColumns(statement, request), {}});
   const HVConnectionSettings& settings = statement.GetSettings();
-  // Queries may have these two as texts, or leave them open.
+  const auto ansiEncoding =
+      static_cast<Support::EncodingType>(statement.GetParentConnection().Get(DSI_CONN_ANSI_ENCODING));
+  // On the query path, CastAnyToVarchar decides whether ANY and MAP are listed as strings or as unknown
+  // types.
   const bool isQueried = !statement.GetClient().HasServerMetadataSupport();
   const bool isCast = Support::StringUtils::EqualsIgnoringCase(settings.castAnyToVarchar, "true");
   for (std::size_t i = 0; i < columns->records.GetSize(); ++i) {
     const ColumnMetadata& record = columns->records[i];
     if (!record.dataType) ThrowMissing("type");
     if (!record.ordinalPosition) ThrowMissing("position");
-    std::string_view typeName = *record.dataType;
+    std::string_view typeName = GetTypeName(record);
     const bool isAny = isQueried && (typeName == "ANY" || typeName == "MAP");
     if (isAny && isCast) typeName = "CHARACTER VARYING";
-    const std::int16_t code = isAny && !isCast ? 0 : MapStringToSQLType(typeName);
-    columns->list.push_back({&record, typeName, Support::FindSqlType(code), &settings, request.isOdbc3});
+    const std::int16_t code = isAny && !isCast ? SQL_UNKNOWN_TYPE : MapStringToSQLType(typeName);
+    columns->list.push_back(
+        {&record, typeName, Support::FindSqlType(code), &settings, ansiEncoding, request.isOdbc3});
   }
   return std::make_unique<RecordMetadataSource<TableColumn>>(Records<TableColumn>(columns, columns->list),
                                                              kCells);

@@ -1,3 +1,6 @@
+#include <sqlext.h>
+
+#include "DSI/ConciseType.h"
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
@@ -19,40 +22,40 @@ struct DrillTypeInfo {
 constexpr std::int32_t kAnyLength = INT32_MAX;
 
 constexpr DrillTypeInfo kTypes[] = {
-    {"CHARACTER VARYING", 12, kAnyLength, "max length"},
-    {"VARCHAR", 12, kAnyLength, "max length"},
-    {"MAP", 12, kAnyLength, "max length"},
-    {"ANY", 12, kAnyLength, "max length"},
-    {"NULL", 12, kAnyLength, "max length"},
-    {"UNION", 12, kAnyLength, "max length"},
-    {"ARRAY", 12, kAnyLength, "max length"},
-    {"BIT", -7, 1},
-    {"BOOLEAN", -7, 1},
-    {"SMALLINT", 5, 5},
-    {"INTEGER", 4, 10},
-    {"BIGINT", -5, 19},
-    {"REAL", 7, 24},
-    {"FLOAT", 7, 24},
-    {"DOUBLE", 8, 53},
-    {"DECIMAL", 3, 38},
-    {"CHAR", 1, kAnyLength, "length"},
-    {"CHARACTER", 1, kAnyLength, "length"},
-    {"WVARCHAR", -9, kAnyLength, "max length"},
-    {"NATIONAL CHARACTER VARYING", -9, kAnyLength, "max length"},
-    {"WCHAR", -8, kAnyLength, "max length"},
-    {"NATIONAL CHARACTER", -8, kAnyLength, "max length"},
-    {"BINARY VARYING", -3, kAnyLength, "max length"},
-    {"VARBINARY", -3, kAnyLength, "max length"},
-    {"BINARY", -2, kAnyLength, "length"},
-    {"DATE", 91, 10},
-    {"TIME", 92, 12, nullptr, 3},
-    {"TIMESTAMP", 93, 23, nullptr, 3},
-    {"TIME WITH TIME ZONE", 93, 23, nullptr, 3},
-    {"TIMESTAMP WITH TIME ZONE", 93, 23, nullptr, 3},
-    {"TINYINT", -6, 3},
-    {"INTERVAL DAY TO SECOND", 110, 18},
-    {"INTERVAL", 110, 18},
-    {"INTERVAL YEAR TO MONTH", 107, 5},
+    {"CHARACTER VARYING", SQL_VARCHAR, kAnyLength, "max length"},
+    {"VARCHAR", SQL_VARCHAR, kAnyLength, "max length"},
+    {"MAP", SQL_VARCHAR, kAnyLength, "max length"},
+    {"ANY", SQL_VARCHAR, kAnyLength, "max length"},
+    {"NULL", SQL_VARCHAR, kAnyLength, "max length"},
+    {"UNION", SQL_VARCHAR, kAnyLength, "max length"},
+    {"ARRAY", SQL_VARCHAR, kAnyLength, "max length"},
+    {"BIT", SQL_BIT, 1},
+    {"BOOLEAN", SQL_BIT, 1},
+    {"SMALLINT", SQL_SMALLINT, 5},
+    {"INTEGER", SQL_INTEGER, 10},
+    {"BIGINT", SQL_BIGINT, 19},
+    {"REAL", SQL_REAL, 24},
+    {"FLOAT", SQL_REAL, 24},
+    {"DOUBLE", SQL_DOUBLE, 53},
+    {"DECIMAL", SQL_DECIMAL, 38},
+    {"CHAR", SQL_CHAR, kAnyLength, "length"},
+    {"CHARACTER", SQL_CHAR, kAnyLength, "length"},
+    {"WVARCHAR", SQL_WVARCHAR, kAnyLength, "max length"},
+    {"NATIONAL CHARACTER VARYING", SQL_WVARCHAR, kAnyLength, "max length"},
+    {"WCHAR", SQL_WCHAR, kAnyLength, "max length"},
+    {"NATIONAL CHARACTER", SQL_WCHAR, kAnyLength, "max length"},
+    {"BINARY VARYING", SQL_VARBINARY, kAnyLength, "max length"},
+    {"VARBINARY", SQL_VARBINARY, kAnyLength, "max length"},
+    {"BINARY", SQL_BINARY, kAnyLength, "length"},
+    {"DATE", SQL_TYPE_DATE, 10},
+    {"TIME", SQL_TYPE_TIME, 12, nullptr, 3},
+    {"TIMESTAMP", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
+    {"TIME WITH TIME ZONE", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
+    {"TIMESTAMP WITH TIME ZONE", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
+    {"TINYINT", SQL_TINYINT, 3},
+    {"INTERVAL DAY TO SECOND", SQL_INTERVAL_DAY_TO_SECOND, 18},
+    {"INTERVAL", SQL_INTERVAL_DAY_TO_SECOND, 18},
+    {"INTERVAL YEAR TO MONTH", SQL_INTERVAL_YEAR_TO_MONTH, 5},
 };
 
 // A type with its code for the application, which depends on ODBC's version.
@@ -74,10 +77,10 @@ Text GetCreateParams(const TypeInfo& type) {
   return type.drill->createParams ? Text(type.drill->createParams) : std::nullopt;
 }
 int GetSearchable(const TypeInfo& type) {
-  return type.Is(Character | Wide) ? 3 : 2;
-}  // LIKE is for texts only
+  return type.Is(Character | Wide) ? SQL_SEARCHABLE : SQL_ALL_EXCEPT_LIKE;
+}
 Number GetUnsigned(const TypeInfo& type) {
-  return type.Is(Integer | Exact | Approximate) ? Number(0) : std::nullopt;
+  return type.Is(Integer | Exact | Approximate) ? Number(SQL_FALSE) : std::nullopt;
 }
 Support::kovra_wstring GetLocalName(const TypeInfo& type) { return type.odbc->GetTypeName(); }
 Number GetMinimumScale(const TypeInfo& type) {
@@ -91,9 +94,8 @@ Number GetDatetimeSub(const TypeInfo& type) {
   const std::int16_t code = Support::GetDatetimeIntervalCode(type.odbc->code);
   return code ? Number(code) : std::nullopt;
 }
-Number GetRadix(const TypeInfo& type) {
-  return type.Is(Exact) ? Number(10) : type.Is(Integer | Approximate) ? Number(2) : std::nullopt;
-}
+// The column sizes of floating-point types are bits here, and those of the other numbers decimal digits.
+Number GetRadix(const TypeInfo& type) { return type.odbc->radix ? Number(type.odbc->radix) : std::nullopt; }
 
 template <auto kGetter>
 constexpr auto kRead = ReadValue<TypeInfo, kGetter>;
@@ -107,11 +109,11 @@ constexpr MetadataCell<TypeInfo> kCells[] = {
     {MCT_LITERAL_PREFIX, kRead<GetQuote>},
     {MCT_LITERAL_SUFFIX, kRead<GetQuote>},
     {MCT_CREATE_PARAMS, kRead<GetCreateParams>},
-    {MCT_NULLABLE, kAlways<1>},
-    {MCT_CASE_SENSITIVE, kAlways<0>},
+    {MCT_NULLABLE, kAlways<SQL_NULLABLE>},
+    {MCT_CASE_SENSITIVE, kAlways<SQL_FALSE>},
     {MCT_SEARCHABLE, kRead<GetSearchable>},
     {MCT_UNSIGNED_ATTRIBUTE, kRead<GetUnsigned>},
-    {MCT_FIXED_PREC_SCALE, kAlways<0>},
+    {MCT_FIXED_PREC_SCALE, kAlways<SQL_FALSE>},
     {MCT_AUTO_UNIQUE_VALUE, kAlways<std::nullopt>},
     {MCT_LOCAL_TYPE_NAME, kRead<GetLocalName>},
     {MCT_MINIMUM_SCALE, kRead<GetMinimumScale>},
@@ -127,14 +129,13 @@ constexpr MetadataCell<TypeInfo> kCells[] = {
 
 std::unique_ptr<DSIMetadataSource> CreateTypeInfoSource(const MetadataRequest& request) {
   const auto restriction = request.restrictions.find(MCT_DATA_TYPE);
-  const std::int16_t wanted =
-      restriction == request.restrictions.end() ? 0 : Support::Variant(restriction->second).GetInt16Value();
+  const std::int16_t wanted = restriction == request.restrictions.end()
+                                  ? SQL_ALL_TYPES
+                                  : Support::Variant(restriction->second).GetInt16Value();
   auto types = std::make_shared<std::vector<TypeInfo>>();
   for (const DrillTypeInfo& type : kTypes) {
-    const bool isDateTime = type.code >= 91 && type.code <= 93;
-    const std::int16_t code = isDateTime && !request.isOdbc3 ? type.code - 82 : type.code;
-    if (wanted == 0 || wanted == code)
-      types->push_back({&type, Support::FindSqlType(code)});
+    const std::int16_t code = AdaptConciseTypeWithOdbcVersion(type.code, request.isOdbc3);
+    if (wanted == SQL_ALL_TYPES || wanted == code) types->push_back({&type, Support::FindSqlType(code)});
   }
   return std::make_unique<RecordMetadataSource<TypeInfo>>(Records<TypeInfo>(types, *types), kCells);
 }
