@@ -5,7 +5,8 @@
 
 registers each server under the path of its cluster, "/drill/drillbits1" for one, with a state (0 starting, 1 online,
 2 leaving, 3 offline, or nothing for servers that don't say), listens on a free port of 127.0.0.1, prints its number,
-and ends when its standard input does. "%00" in a host is a NUL.
+and ends when its standard input does. "%00" in a host is a NUL. PATH=damaged registers a node that can't be parsed,
+and PATH=empty one without an endpoint.
 """
 import socket
 import struct
@@ -81,18 +82,25 @@ def start(folder):
     sys.exit("ZooKeeper doesn't start: " + log.read_text())
 
 
-def register(client, servers):
-    for number, server in enumerate(servers):
-        path, _, address = server.partition("=")
+def encode_node(number, address):
+    if address == "damaged":
+        return b"\xff"
+    instance = Messages.ServiceInstance(id=str(number), time=1)
+    if address != "empty":
         host, drill_port, state = address.rsplit(":", 2)
-        parts = path.strip("/").split("/")
-        for end in range(1, len(parts) + 1):
-            client.create("/" + "/".join(parts[:end]))
-        instance = Messages.ServiceInstance(id=str(number), time=1)
         instance.endpoint.address, instance.endpoint.user_port = unquote(host), int(drill_port)
         if state:
             instance.endpoint.state = int(state)
-        client.create(f"{path}/{number}", instance.SerializeToString())
+    return instance.SerializeToString()
+
+
+def register(client, servers):
+    for number, server in enumerate(servers):
+        path, _, address = server.partition("=")
+        parts = path.strip("/").split("/")
+        for end in range(1, len(parts) + 1):
+            client.create("/" + "/".join(parts[:end]))
+        client.create(f"{path}/{number}", encode_node(number, address))
 
 
 def main():

@@ -14,6 +14,7 @@ namespace Drill {
 struct ConnectionFailure {
   ConnectionStatus status;
   std::string text;
+  std::string unknownHost = {};  ///< with HostNotFound
 };
 
 /// A query's result at work. Whoever has read enough destroys it, which ends the query.
@@ -38,6 +39,9 @@ class Backend {
   virtual ~Backend() = default;
 
   virtual void close() {}
+  /// Closes a child process's copies of the descriptors without disturbing the parent's connection. The
+  /// backend is neither used nor destroyed afterwards.
+  virtual void closeInheritedDescriptors() {}
   virtual bool isConnected() const = 0;
   virtual const ServerInfo& getServerInfo() const = 0;
   virtual bool isConvertSupported(MinorType from, MinorType to) const = 0;

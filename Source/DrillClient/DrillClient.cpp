@@ -19,11 +19,6 @@ void Configure(T ClientConfiguration::*setting, T value) {
   g_configuration.*setting = std::move(value);
 }
 
-ClientConfiguration GetConfiguration() {
-  const std::lock_guard lock(g_mutex);
-  return g_configuration;
-}
-
 // Starts a request that one object answers.
 template <class Answer, class Serve, class Listener>
 status_t Ask(Session& session, Serve serve, Listener listener, void* context, QueryHandle* handle) {
@@ -58,17 +53,25 @@ void DrillClientConfig::setClientName(const std::string& name) {
 void DrillClientConfig::setSaslPluginPath(const std::string& folder) {
   Configure(&ClientConfiguration::saslPluginPath, folder);
 }
+ClientConfiguration DrillClientConfig::get() {
+  const std::lock_guard lock(g_mutex);
+  return g_configuration;
+}
 
 DrillClient::DrillClient() : m_session(std::make_unique<Session>()) {}
-DrillClient::~DrillClient() = default;
+DrillClient::~DrillClient() {
+  if (m_session->isInherited()) m_session.release()->close();
+}
 
-ConnectionStatus DrillClient::connect(const std::string& address, const DrillUserProperties& properties) {
+ConnectionStatus DrillClient::connect(const std::string& address, const DrillUserProperties& properties,
+                                      ClientConfiguration configuration) {
   close();
+  if (m_session->isInherited()) std::exchange(m_session, std::make_unique<Session>()).release();
   ConnectionFailure failure{ConnectionStatus::Success, ""};
   try {
     const Properties given(properties);
     const Address where = ParseAddress(address);
-    const ServerOptions options(given, GetConfiguration());
+    const ServerOptions options(given, std::move(configuration));
     std::shared_ptr<Backend> backend;
     if (where.isEmbedded()) {
       backend = std::make_shared<Engine>(ReadOptions(given));
@@ -84,11 +87,12 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
     failure = {ConnectionStatus::Failure, error.what()};
   }
   Log(LogLevel::Info, "Connect to ", address, ": ", failure.text.empty() ? "done" : failure.text);
-  m_session->connectError = failure.text;
+  m_session->connectFailure = failure;
   return failure.status;
 }
 
-const std::string& DrillClient::getError() const { return m_session->connectError; }
+const std::string& DrillClient::getError() const { return m_session->connectFailure.text; }
+const std::string& DrillClient::getUnknownHost() const { return m_session->connectFailure.unknownHost; }
 bool DrillClient::isConnected() const {
   const std::shared_ptr<Backend> backend = m_session->getBackend();
   return backend && backend->isConnected();
@@ -132,7 +136,7 @@ status_t DrillClient::prepareQuery(const std::string& sql, PreparedStatementList
 }
 
 void DrillClient::cancelQuery(QueryHandle handle) {
-  if (handle != nullptr) handle->stop.cancel();
+  if (handle != nullptr && !m_session->isInherited()) handle->stop.cancel();
 }
 void DrillClient::freeQueryResources(QueryHandle handle) { m_session->free(handle); }
 void DrillClient::freeRecordBatch(RecordBatch* batch) { delete batch; }
@@ -148,7 +152,9 @@ Metadata* DrillClient::getMetadata() {
   std::shared_ptr<Backend> backend = m_session->getBackend();
   return backend ? new Metadata(*m_session, std::move(backend)) : nullptr;
 }
-void DrillClient::freeMetadata(Metadata* metadata) { delete metadata; }
+void DrillClient::freeMetadata(Metadata* metadata) {
+  if (!m_session->isInherited()) delete metadata;  // It may be the last owner of the backend.
+}
 
 const ServerInfo& Metadata::getServerInfo() const { return m_backend->getServerInfo(); }
 bool Metadata::isConvertSupported(MinorType from, MinorType to) const {

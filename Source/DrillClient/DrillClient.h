@@ -46,6 +46,7 @@ enum class ConnectionStatus : std::int32_t {
   HostNotFound = 6,
   AuthenticationFailure = 7,
   BadRpcVersion = 8,
+  InvalidProperty = 100,  ///< found before anything was sent
 };
 
 /// Why a request failed. A text that begins with a code in brackets, as "[30001] ...", tells of a lost
@@ -382,6 +383,13 @@ class Metadata {
 
 // ---- Client ----
 
+/// A copy of the values of DrillClientConfig.
+struct ClientConfiguration {
+  std::chrono::seconds handshakeTimeout{5}, queryTimeout{0}, heartbeat{15};
+  std::string applicationName, clientName = "Drill client library";
+  std::string saslPluginPath;
+};
+
 /// Settings of the whole process. Each connection takes them as they are when it connects.
 class DrillClientConfig {
  public:
@@ -392,6 +400,7 @@ class DrillClientConfig {
   static void setApplicationName(const std::string& name);
   static void setClientName(const std::string& name);
   static void setSaslPluginPath(const std::string& folder);
+  static ClientConfiguration get();
 };
 
 /// What a connection is told beside its address: who connects, how, and to which schema. Servers also get the
@@ -422,6 +431,10 @@ class DrillUserProperties {
   Map m_properties;
 };
 
+/// The error of every request on a connection that was inherited through fork().
+inline constexpr char kInheritedConnectionError[] =
+    "[30001] The connection belongs to the parent process and can't be used after fork(); open a new one.";
+
 /// A connection. Any thread may send requests, several at a time.
 ///
 /// Listener, context and handle come last in every request: the handle is written before the first call of
@@ -439,8 +452,12 @@ class DrillClient {
   static void initLogging(const char* file, std::int32_t level);
 
   /// Address: "local=host:port", or "zk=quorum/root/id" for a cluster that ZooKeeper knows.
-  ConnectionStatus connect(const std::string& address, const DrillUserProperties& properties);
+  ConnectionStatus connect(const std::string& address, const DrillUserProperties& properties,
+                           ClientConfiguration configuration = DrillClientConfig::get());
   const std::string& getError() const;  ///< why connect failed
+  /// The server whose name connect couldn't resolve. Empty after other failures, and for ZooKeeper's own
+  /// hosts.
+  const std::string& getUnknownHost() const;
   /// False also when the server has gone since.
   bool isConnected() const;
   void close();

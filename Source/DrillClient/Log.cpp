@@ -14,13 +14,14 @@ constexpr const char* kLevelNames[] = {"TRACE", "DEBUG", "INFO", "WARNING", "ERR
 
 std::atomic<int> g_level = static_cast<int>(std::size(kLevelNames));
 std::mutex g_mutex;
-std::unique_ptr<std::FILE, int (*)(std::FILE*)> g_file(nullptr, std::fclose);
+std::FILE* g_file = nullptr;  // not closed at exit, when other threads may still log
 
 }  // namespace
 
 void DrillClient::initLogging(const char* file, std::int32_t level) {
   const std::lock_guard lock(g_mutex);
-  g_file.reset(file == nullptr ? nullptr : std::fopen(file, "ae"));
+  if (g_file != nullptr) std::fclose(g_file);
+  g_file = file == nullptr ? nullptr : std::fopen(file, "ae");
   g_level = level;
 }
 
@@ -32,7 +33,7 @@ void WriteLog(LogLevel level, const std::string& text) {
   char time[32];
   std::strftime(time, sizeof(time), "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
   const std::lock_guard lock(g_mutex);
-  std::FILE* const file = g_file ? g_file.get() : stderr;
+  std::FILE* const file = g_file != nullptr ? g_file : stderr;
   std::fprintf(file, "%s %s %s\n", time, kLevelNames[static_cast<int>(level)], text.c_str());
   std::fflush(file);
 }

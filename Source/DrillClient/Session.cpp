@@ -8,6 +8,20 @@
 #include "DrillClient/Thread.h"
 
 namespace Drill {
+namespace {
+
+// The request has no thread, and belongs to the holder of the handle.
+status_t RefuseInherited(void* context, QueryHandle* handle, const Session::Report& report) {
+  auto request = std::make_unique<Request>(context, std::chrono::seconds(0));
+  request->error = {QRY_COMM_ERROR, kInheritedConnectionError};
+  request->status = QRY_COMM_ERROR;
+  Request& refused = *request;
+  if (handle != nullptr) *handle = request.release();
+  report(refused, &*refused.error);
+  return QRY_COMM_ERROR;
+}
+
+}  // namespace
 
 Request::~Request() {
   stop.cancel();
@@ -21,6 +35,10 @@ void Session::connect(std::shared_ptr<Backend> backend, std::chrono::seconds que
 }
 
 void Session::close() {
+  if (isInherited()) {
+    if (m_backend && !m_hasClosedDescriptors.exchange(true)) m_backend->closeInheritedDescriptors();
+    return;
+  }
   std::shared_ptr<Backend> backend;
   {
     const std::lock_guard lock(m_mutex);
@@ -31,11 +49,13 @@ void Session::close() {
 }
 
 std::shared_ptr<Backend> Session::getBackend() {
+  if (isInherited()) return nullptr;
   const std::lock_guard lock(m_mutex);
   return m_backend;
 }
 
 status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
+  if (isInherited()) return RefuseInherited(context, handle, report);
   std::shared_ptr<Backend> backend;
   std::unique_ptr<Request> owned;
   {
@@ -82,6 +102,10 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
 }
 
 void Session::free(QueryHandle handle) {
+  if (isInherited()) {
+    if (!m_requests.contains(handle)) delete handle;  // from RefuseInherited
+    return;
+  }
   std::unique_ptr<Request> request;
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_requests.find(handle); found != m_requests.end()) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <atomic>
 #include <functional>
 #include <map>
@@ -29,8 +31,14 @@ class Request {
 };
 
 /// A connection's requests, and what serves them. Any thread may use it.
+///
+/// A child process inherits a session without its threads, which may have held locks at the time of fork().
+/// An inherited session therefore locks, joins and sends nothing, fails all requests, and must not be
+/// destroyed.
 class Session {
  public:
+  bool isInherited() const { return m_process != getpid(); }
+
   /// Requests wait so long for their next rows; 0 waits for ever.
   void connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout);
   void close();                           ///< ends the requests that still run
@@ -43,9 +51,12 @@ class Session {
   status_t start(void* context, QueryHandle* handle, Serve serve, Report report);
   void free(QueryHandle handle);
 
-  std::string connectError;
+  ConnectionFailure connectFailure{};
 
  private:
+  const pid_t m_process = getpid();
+  std::atomic<bool> m_hasClosedDescriptors = false;
+
   std::mutex m_mutex;
   std::shared_ptr<Backend> m_backend;
   std::chrono::seconds m_queryTimeout{0};

@@ -61,7 +61,7 @@ class Connection:
     async def run(self):
         try:
             if self._options.fault == "silence@0":
-                await asyncio.Event().wait()
+                await self._stream.read(1 << 30)  # until the client hangs up
             await self._shake_hands()
             while True:
                 mode, coordination_id, rpc_type, body = await self._receive()
@@ -118,6 +118,15 @@ class Connection:
                                             Messages.ServerMetaAnswer(status=OK))
             elif kind == "success":
                 message = Messages.to_wire(mode, coordination_id, rpc_type, Messages.SaslMessage(status=SASL_SUCCESS))
+            elif kind == "garble":
+                message = Messages.to_wire(mode, coordination_id, rpc_type, b"\xff")
+            elif kind == "misroute":
+                message = Messages.to_wire(mode, coordination_id + 1000, rpc_type, body)
+            elif kind == "pings":
+                await self._stream.flood(Messages.to_wire(Messages.PING, 0, Messages.HANDSHAKE) * 10_000)
+            elif kind == "endless":
+                await self._stream.write(Messages.to_varint(2**31 - 1))
+                await self._stream.flood(bytes(1 << 20))
             elif kind == "damage":
                 message = bytearray(message)
                 chance = random.Random(self._options.seed)
@@ -142,6 +151,7 @@ class Connection:
         mode, coordination_id, rpc_type, body = await self._receive()
         if (mode, rpc_type) != (REQUEST, Messages.HANDSHAKE):
             raise HangUp
+        await asyncio.sleep(self._options.handshake_delay)
         hello = Messages.UserToBitHandshake.FromString(body)
         properties = {one.key: one.value for one in hello.properties.properties}
         for name, (convert, _) in OPTIONS.items():
@@ -171,6 +181,7 @@ class Connection:
         elif options.user:
             if options.user.get(hello.credentials.user_name) != properties.get("password"):
                 answer.status, answer.error_message = AUTHENTICATION_FAILED, "Invalid user credentials."
+                SpecialQueries.COUNTERS["refused_logins"] += "password" in properties
         if self._schema and answer.status in (SUCCESS, AUTHENTICATION_REQUIRED):
             try:
                 self._schema = await asyncio.to_thread(
@@ -207,6 +218,7 @@ class Connection:
             except Exception as error:
                 print("Refused a client:", error, file=sys.stderr, flush=True)
                 answer.status = SASL_FAILED
+                SpecialQueries.COUNTERS["refused_logins"] += 1
             await self._send(RESPONSE, coordination_id, Messages.SASL, answer)
             if answer.status == SASL_FAILED:
                 raise HangUp

@@ -14,6 +14,7 @@ listens on a free port of 127.0.0.1, prints its number, and ends when its standa
   --encrypt                encrypt what follows the authentication with KERBEROS
   --version V              be this version, 1.21.0 unless given. Before 1.10 it knows only the old handshake
   --rpc-version N          speak another version of the protocol
+  --handshake-delay S      wait so many seconds before answering the handshake
   --patience SECONDS       hang up on clients that say nothing for so long, 30 unless given
 
 Each of these can also be a property that the client sends, as "rowsPerBatch=10". It then holds for that connection:
@@ -30,6 +31,10 @@ Each of these can also be a property that the client sends, as "rowsPerBatch=10"
                              damage    change a random byte of it
                              inject    append a forged answer to GET_SERVER_META, which SASL doesn't wrap
                              success   claim instead that the SASL login has succeeded
+                             garble    send it with a body that can't be parsed
+                             misroute  send it with a coordination id that the client hasn't used
+                             pings     send pings without end instead, and read nothing
+                             endless   send a message of 2 GB instead
   --seed N                 other random bytes
 
 Tables that aren't in the databases. Of a column NAME, NAME_required holds the same values and no NULL, and NAME_text
@@ -42,6 +47,10 @@ how both read as text:
   protocol.nested          maps, lists and what else clients pass over, or JSON text for who asks for that
   protocol.old_decimals    a decimal as servers before 1.14 send it
   protocol.nothing         not even a batch that describes the columns
+  protocol.stuck           never answers, not even to a prepare
+  protocol.stalling        one batch; after it the query never ends, even if it is cancelled
+  protocol.flood           200 batches of 1 MB
+  protocol.counters        flood_batches and refused_logins, counted over all connections
   protocol.handshake       what the client said of itself, and how many messages it hasn't answered: name and value
 """
 import argparse
@@ -90,6 +99,7 @@ def parse_arguments():
     parser.add_argument("--encrypt", action="store_true")
     parser.add_argument("--version", default="1.21.0")
     parser.add_argument("--rpc-version", type=int, default=5)
+    parser.add_argument("--handshake-delay", type=float, default=0)
     parser.add_argument("--patience", type=float, default=30)
     for name, (type_, default) in OPTIONS.items():
         parser.add_argument("--" + name, type=type_, default=default)

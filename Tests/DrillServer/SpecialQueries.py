@@ -1,5 +1,6 @@
 """Results that no database gives, as tables of the schema "protocol". See DrillServer.py."""
 import random
+import threading
 from decimal import Decimal
 
 import Vectors as v
@@ -45,6 +46,7 @@ _LIMITS = {
 
 
 _TABLES = {}
+COUNTERS = {"flood_batches": 0, "refused_logins": 0}
 
 
 def table(function):
@@ -131,6 +133,30 @@ def nested(client):
 @table
 def old_decimals(client):
     yield [Column("old", v.DECIMAL18, ["12345678"])]
+
+
+@table
+def stuck(client):
+    threading.Event().wait()
+    yield
+
+
+@table
+def stalling(client):
+    yield [Column("first", v.INT, [1])]
+    threading.Event().wait()
+
+
+@table
+def flood(client):
+    for _ in range(200):
+        COUNTERS["flood_batches"] += 1
+        yield [Column("text", v.VARCHAR, ["x" * 50_000] * 20)]
+
+
+@table
+def counters(client):
+    yield [Column(name, v.INT, [value]) for name, value in COUNTERS.items()]
 
 
 @table

@@ -1,4 +1,5 @@
 """The bytes of a connection: read, written, and wrapped by who logged in."""
+import asyncio
 import struct
 
 
@@ -85,3 +86,10 @@ class Stream:
             raise HangUp
         self._writer.write(data)
         await self._writer.drain()
+
+    async def flood(self, data):
+        """Stops reading, and writes the data again and again until the client hangs up."""
+        self._writer.transport.pause_reading()
+        while True:
+            await self.write(data)
+            await asyncio.sleep(0)

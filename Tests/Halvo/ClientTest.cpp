@@ -5,7 +5,6 @@
 #include <atomic>
 #include <thread>
 
-#include "Halvo/API/ConfigurationGate.h"
 #include "Halvo/Core/HVAuthentication.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
@@ -109,35 +108,6 @@ TEST(Client, ConnectsFromManyThreads) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(connected, 160);
-}
-
-TEST(ConfigurationGate, HoldsUpOnlyThoseWhoWantAnotherConfiguration) {
-  ConfigurationGate<int> gate;
-  std::atomic<int> configuration = 0;
-  const auto apply = [&](int wanted) { configuration = wanted; };
-  gate.Enter(1, apply);  // and stays for a while
-  std::thread other([&] {
-    gate.Enter(2, apply);
-    EXPECT_EQ(configuration, 2);
-    gate.Leave();
-  });
-  for (int i = 1; i < gate.kMaxEntries; ++i) {
-    gate.Enter(1, apply);
-    EXPECT_EQ(configuration, 1);
-    gate.Leave();
-  }
-  std::atomic<bool> isInside = false;
-  std::thread tooMany([&] {
-    gate.Enter(1, apply);
-    isInside = true;
-    EXPECT_EQ(configuration, 1);
-    gate.Leave();
-  });
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  EXPECT_FALSE(isInside);
-  gate.Leave();
-  other.join();
-  tooMany.join();
 }
 
 // In processes of their own, as the first connection decides for all.

@@ -17,6 +17,7 @@ namespace {
 
 constexpr std::size_t kMostWaiting = 5;  // batches of a query, before the others decide whether more are read
 constexpr int kMostSilentPings = 2;
+constexpr std::size_t kMostUnsentReplies = 100'000;
 
 bool IsData(const Message& message) { return message.type == RpcType::QueryData; }
 
@@ -64,6 +65,11 @@ void Channel::close(const std::string& reason) {
   wakeReader();
 }
 
+void Channel::closeInheritedDescriptors() {
+  ::close(m_transport->getSocket().getDescriptor());
+  ::close(m_wake);
+}
+
 DrillClientError Channel::fail(const std::exception& error) {
   const std::string reason =
       "[30001] The connection to " + m_serverName + " was lost: " + DescribeLoss(error) + ".";
@@ -74,7 +80,7 @@ DrillClientError Channel::fail(const std::exception& error) {
 
 // ---- Requests ----
 
-void Channel::send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange) {
+std::int32_t Channel::send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange) {
   std::int32_t id = 0;
   {
     const std::lock_guard lock(m_mutex);
@@ -84,13 +90,19 @@ void Channel::send(RpcType type, std::string_view body, std::shared_ptr<Exchange
     if (m_isPaused) wakeReader();
   }
   if (!m_transport->send(EncodeMessage(MessageMode::Request, id, type, body))) wakeReader();
+  return id;
 }
 
 Message Channel::ask(RpcType type, std::string_view body, const StopSignal& stop) {
   const auto exchange = std::make_shared<Exchange>();
-  send(type, body, exchange);
+  const std::int32_t id = send(type, body, exchange);
   std::unique_lock lock(m_mutex);
-  stop.wait(lock, exchange->changed, [&] { return exchange->answer || !m_closed.empty(); });
+  try {
+    stop.wait(lock, exchange->changed, [&] { return exchange->answer || !m_closed.empty(); });
+  } catch (...) {
+    m_unanswered.erase(id);
+    throw;
+  }
   if (!exchange->answer) throw DrillClientError{QRY_COMM_ERROR, m_closed};
   if (exchange->answer->mode == MessageMode::Failure) ThrowFailure(*exchange->answer);
   return std::move(*exchange->answer);
@@ -171,10 +183,18 @@ void Channel::read() {
   m_transport->getSocket().shutDown();
 }
 
-// Not to read is the only way to make the server wait, and it makes it wait with all it has to say.
+// The only way to slow the server down is not to read, which delays all of its messages. So the reader pauses
+// only if a query has enough batches and no caller waits for anything else. No caller waits for a cancelled
+// query, however long the server takes to end it.
 bool Channel::isEveryoneBusy() const {
-  const auto isBusy = [](const auto& query) { return query.second->batches.size() >= kMostWaiting; };
-  return m_unanswered.empty() && !m_queries.empty() && std::ranges::all_of(m_queries, isBusy);
+  const auto isFull = [](const auto& query) { return query.second->batches.size() >= kMostWaiting; };
+  const auto needsData = [&](const auto& query) { return !query.second->isGivenUp && !isFull(query); };
+  return !isAnyAnswerAwaited() && std::ranges::any_of(m_queries, isFull) &&
+         std::ranges::none_of(m_queries, needsData);
+}
+
+bool Channel::isAnyAnswerAwaited() const {
+  return std::ranges::any_of(m_unanswered, [](const auto& one) { return !one.second->isGivenUp; });
 }
 
 void Channel::waitForNews(bool isReading, Deadline deadline) {
@@ -190,7 +210,9 @@ void Channel::waitForNews(bool isReading, Deadline deadline) {
 
 void Channel::reply(const Message& question, MessageMode mode) {
   const RpcType type = mode == MessageMode::Pong ? RpcType::Handshake : RpcType::Acknowledge;
-  m_transport->send(EncodeMessage(mode, question.id, type, Acknowledgement()));
+  const bool isSent = m_transport->send(EncodeMessage(mode, question.id, type, Acknowledgement()));
+  m_unsentReplies = isSent ? 0 : m_unsentReplies + 1;
+  if (m_unsentReplies > kMostUnsentReplies) throw ConnectionLost("the server sends but doesn't read");
 }
 
 void Channel::sort(Message message) {
@@ -213,20 +235,23 @@ void Channel::sort(Message message) {
 
 void Channel::takeAnswer(Message message) {
   const std::lock_guard lock(m_mutex);
+  if (message.id < 0 || message.id > m_lastId) throw DamagedMessage();
   const auto found = m_unanswered.find(message.id);
   if (found == m_unanswered.end()) return;
-  const std::shared_ptr<Exchange> exchange = std::move(found->second);
+  // The exchange stays registered until nothing can throw any more, so that close() wakes its waiter.
+  const std::shared_ptr<Exchange> exchange = found->second;
+  if (exchange->isQuery && message.mode == MessageMode::Response) nameQuery(exchange, message.body);
   m_unanswered.erase(found);
   exchange->answer = std::move(message);
   exchange->changed.notify_all();
-  if (exchange->isQuery && exchange->answer->mode == MessageMode::Response) nameQuery(exchange);
   if (!isAnyQueryUnnamed()) m_early.clear();
 }
 
-void Channel::nameQuery(const std::shared_ptr<Exchange>& query) {
-  const QueryId& name = query->name.emplace();
-  ReadMessage(query->answer->body, *query->name);
-  m_queries.emplace(name, query);
+void Channel::nameQuery(const std::shared_ptr<Exchange>& query, std::string_view answer) {
+  QueryId name;
+  ReadMessage(answer, name);
+  if (name == QueryId() || !m_queries.emplace(name, query).second) throw DamagedMessage();
+  query->name = name;
   if (query->isGivenUp) cancel(name);
   const auto [begin, end] = m_early.equal_range(name);
   for (auto early = begin; early != end; ++early) deliver(query, std::move(early->second));
@@ -241,7 +266,7 @@ void Channel::takeQueryNews(Message message) {
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_queries.find(name); found != m_queries.end()) {
     deliver(found->second, std::move(message));
-  } else if (isAnyQueryUnnamed()) {
+  } else if (isAnyQueryUnnamed() && (!IsData(message) || isAnyAnswerAwaited())) {
     m_early.emplace(name, std::move(message));
   }
 }

@@ -28,6 +28,8 @@ class Channel {
   bool isOpen() const;
   /// Ends the conversation, and all requests with this text.
   void close(const std::string& reason = "[30001] The connection was closed.");
+  /// See Backend::closeInheritedDescriptors.
+  void closeInheritedDescriptors();
   /// Closes it because what came can't be read.
   DrillClientError fail(const std::exception& error);
 
@@ -51,7 +53,8 @@ class Channel {
   void giveUp(Exchange& query);
 
  private:
-  void send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange);
+  /// Returns the coordination id of the request.
+  std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange);
   void reply(const Message& question, MessageMode mode);
   void wakeReader() const;
 
@@ -63,14 +66,16 @@ class Channel {
   // With the mutex locked.
   bool isEveryoneBusy() const;
   bool isAnyQueryUnnamed() const;
-  void nameQuery(const std::shared_ptr<Exchange>& query);
+  bool isAnyAnswerAwaited() const;
+  void nameQuery(const std::shared_ptr<Exchange>& query, std::string_view answer);
   void deliver(std::shared_ptr<Exchange> query, Message message);
   void cancel(const QueryId& query);
 
   const std::unique_ptr<Transport> m_transport;
   const std::string m_serverName;
   const std::chrono::seconds m_heartbeat;
-  const int m_wake;  // an eventfd that ends the reader's wait
+  const int m_wake;                 // an eventfd that ends the reader's wait
+  std::size_t m_unsentReplies = 0;  // used by the reader only
 
   mutable std::mutex m_mutex;  // for what follows, and for the exchanges
   std::string m_closed;        // why it is; empty while it isn't

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <protozero/pbf_writer.hpp>
 
+#include "DrillClient/Log.h"
 #include "DrillClient/Server/Fields.h"
 #include "DrillClient/Server/Sasl.h"
 #include "DrillClient/Server/Tls.h"
@@ -15,7 +16,7 @@ namespace {
 constexpr std::int32_t kRpcVersion = 5;
 constexpr std::int32_t kUserChannel = 2;
 constexpr std::int32_t kCanEncrypt = 2;
-constexpr std::chrono::seconds kServersPatience{30};
+constexpr std::chrono::seconds kServerIdleTimeout{30};
 constexpr std::size_t kDefaultWrappedSize = 64 << 10;
 
 enum class HandshakeStatus : std::int32_t {
@@ -68,7 +69,7 @@ std::string EncodeHandshake(const ServerOptions& options, PasswordUse passwordUs
   });
   writer.add_bool(6, options.supportsComplexTypes);
   const ClientConfiguration& configuration = options.configuration;
-  writer.add_bool(7, configuration.heartbeat.count() > 0 && configuration.heartbeat < kServersPatience);
+  writer.add_bool(7, configuration.heartbeat.count() > 0 && configuration.heartbeat < kServerIdleTimeout);
   add(writer, 8, [&](auto& client) {
     client.add_string(1, configuration.clientName);
     client.add_string(2, "1.0.0");
@@ -96,10 +97,26 @@ std::string Encode(const SaslMessage& message) {
 
 // ---- Steps ----
 
-HandshakeAnswer Introduce(Welcome& server, const ServerOptions& options, PasswordUse passwordUse,
-                          Deadline deadline) {
+// What the concurrent attempts of one connect have in common.
+struct Login {
+  const ServerOptions& options;
+  std::string credentialCache;
+  // Held from sending the password until the server's verdict. A wrong password must reach only one server,
+  // because repeated failures can lock the account.
+  std::mutex passwordMutex = {};
+};
+
+// Opens a new connection to the server and exchanges the handshake messages.
+HandshakeAnswer Introduce(ServerConnection& server, const ServerOptions& options, PasswordUse passwordUse,
+                          const TimeLimit& limit) {
+  auto socket = std::make_unique<Socket>(server.endpoint, limit);
+  std::unique_ptr<Layer> tls;
+  if (options.usesTls) tls = StartTls(*socket, server.endpoint.host, options.tls, limit);
+  server.transport = std::make_unique<Transport>(std::move(socket));
+  if (tls) server.transport->addLayer(std::move(tls));
+
   const Message message =
-      server.transport->ask(RpcType::Handshake, EncodeHandshake(options, passwordUse), deadline);
+      server.transport->ask(RpcType::Handshake, EncodeHandshake(options, passwordUse), limit);
   if (message.mode == MessageMode::Failure) Refuse(ConnectionStatus::HandshakeFailure, ReadFailure(message));
   HandshakeAnswer answer;
   std::string_view infos;
@@ -126,13 +143,41 @@ void CheckMechanism(const HandshakeAnswer& answer, const ServerOptions& options)
         ConnectionStatus::AuthenticationFailure,
         "The server wants the connection encrypted, which a login by PLAIN can't do; one by KERBEROS can.");
   if (answer.isEncrypted && answer.maxWrappedSize == 0)  // which SASL takes for no encryption at all
-    Refuse(ConnectionStatus::HandshakeFailure,
-           "The server wants the connection encrypted, but takes no encrypted messages: mend its settings.");
+    Refuse(
+        ConnectionStatus::HandshakeFailure,
+        "The server wants the connection encrypted, but takes no encrypted messages: correct its settings.");
 }
 
-void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer& offer,
-           const ServerOptions& options, Deadline deadline) {
-  CheckMechanism(offer, options);
+// Throws unless the answer lets the connection go on in the way that the options ask for.
+void CheckAnswer(const HandshakeAnswer& answer, const ServerOptions& options) {
+  const std::string reason = answer.error.empty() ? "The server gives no reason." : answer.error;
+  switch (answer.status) {
+    case HandshakeStatus::Success:
+    case HandshakeStatus::AuthenticationRequired:
+      break;
+    case HandshakeStatus::RpcVersionMismatch:
+      Refuse(ConnectionStatus::BadRpcVersion, reason);
+    case HandshakeStatus::AuthenticationFailed:
+      Refuse(ConnectionStatus::AuthenticationFailure, reason);
+    default:
+      Refuse(ConnectionStatus::HandshakeFailure, reason);
+  }
+  const bool needsLogin = answer.status == HandshakeStatus::AuthenticationRequired;
+  if (options.enforcesSaslEncryption && !(needsLogin && answer.isEncrypted))
+    Refuse(ConnectionStatus::HandshakeFailure,
+           "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
+  // Unlike PLAIN, the other mechanisms also prove the server's identity.
+  if (!needsLogin && !options.mechanism.empty() && options.mechanism != "PLAIN")
+    Refuse(ConnectionStatus::AuthenticationFailure,
+           "The server asks for no login, so it can't prove its identity by " + options.mechanism +
+               ". If you trust it, choose another AuthenticationType.");
+  if (needsLogin) CheckMechanism(answer, options);
+}
+
+void ExchangeSasl(ServerConnection& server, const HandshakeAnswer& offer, const Login& login,
+                  const TimeLimit& limit) {
+  const ServerOptions& options = login.options;
+  Transport& transport = *server.transport;
   std::unique_ptr<SaslClient> sasl;
   SaslMessage message{options.mechanism, {}, SaslStatus::Start};
   if (options.mechanism == "PLAIN") {
@@ -140,13 +185,14 @@ void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer&
   } else {
     sasl = std::make_unique<SaslClient>(
         SaslOptions{options.mechanism == "KERBEROS" ? "GSSAPI" : options.mechanism, options.serviceName,
-                    options.serviceHost.empty() ? host : options.serviceHost,
-                    options.configuration.saslPluginPath, offer.isEncrypted ? offer.maxWrappedSize : 0});
-    message.data = sasl->begin();
+                    options.serviceHost.empty() ? server.endpoint.host : options.serviceHost,
+                    options.configuration.saslPluginPath, offer.isEncrypted ? offer.maxWrappedSize : 0,
+                    login.credentialCache});
+    message.data = sasl->begin(limit);
   }
 
   for (bool isDone = !sasl;;) {
-    const Message answer = transport.ask(RpcType::SaslMessage, Encode(message), deadline);
+    const Message answer = transport.ask(RpcType::SaslMessage, Encode(message), limit);
     std::string challenge;
     SaslStatus status = SaslStatus::Failed;
     if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, challenge}, Field{3, status});
@@ -155,7 +201,7 @@ void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer&
       Refuse(ConnectionStatus::AuthenticationFailure, "The server doesn't accept this login.");
 
     const bool wasDone = isDone;
-    message = {{}, wasDone ? std::string() : sasl->answer(challenge), SaslStatus::InProgress};
+    message = {{}, wasDone ? std::string() : sasl->answer(challenge, limit), SaslStatus::InProgress};
     isDone = !sasl || sasl->isDone();
     if (isAccepted && isDone) break;
     if (isAccepted || wasDone)
@@ -165,54 +211,42 @@ void LogIn(Transport& transport, const std::string& host, const HandshakeAnswer&
   if (offer.isEncrypted) transport.addLayer(std::move(sasl));
 }
 
-void Open(Welcome& server, const ServerOptions& options, Deadline deadline) {
-  auto socket = std::make_unique<Socket>(server.endpoint, deadline);
-  std::unique_ptr<Layer> tls;
-  if (options.usesTls) tls = StartTls(*socket, server.endpoint.host, options.tls, deadline);
-  server.transport = std::make_unique<Transport>(std::move(socket));
-  if (tls) server.transport->addLayer(std::move(tls));
+// Logs in if the server's answer asks for it. Returns the answer that holds for the final connection.
+HandshakeAnswer LogIn(ServerConnection& server, HandshakeAnswer answer, Login& login,
+                      const TimeLimit& limit) {
+  const ServerOptions& options = login.options;
+  const bool usesPassword = options.mechanism == "PLAIN";
+  const bool wantsPasswordInHandshake =
+      usesPassword && answer.status == HandshakeStatus::AuthenticationFailed && answer.mechanisms.empty();
+  if (!wantsPasswordInHandshake) CheckAnswer(answer, options);
+
+  std::unique_lock lock(login.passwordMutex, std::defer_lock);
+  if (usesPassword) lock.lock();
+  limit.check();
+  try {
+    if (wantsPasswordInHandshake) {
+      answer = Introduce(server, options, PasswordUse::InHandshake, limit);
+      CheckAnswer(answer, options);
+    }
+    if (answer.status == HandshakeStatus::AuthenticationRequired) ExchangeSasl(server, answer, login, limit);
+  } catch (const ConnectionFailure& failure) {
+    if (usesPassword && failure.status == ConnectionStatus::AuthenticationFailure) limit.stop.request_stop();
+    throw;
+  }
+  return answer;
 }
 
-HandshakeAnswer Introduce(Welcome& server, const ServerOptions& options, Deadline deadline) {
-  Open(server, options, deadline);
-  const HandshakeAnswer answer = Introduce(server, options, PasswordUse::None, deadline);
-  const bool isOld = answer.status == HandshakeStatus::AuthenticationFailed && answer.mechanisms.empty();
-  if (!isOld || options.mechanism != "PLAIN") return answer;
-  Open(server, options, deadline);
-  return Introduce(server, options, PasswordUse::InHandshake, deadline);
-}
-
-Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadline deadline) {
-  Welcome server;
+ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const TimeLimit& limit) {
+  const ServerOptions& options = login.options;
+  ServerConnection server;
   server.endpoint = endpoint;
   bool hasAnswered = false;
   try {
-    const HandshakeAnswer answer = Introduce(server, options, deadline);
+    HandshakeAnswer answer = Introduce(server, options, PasswordUse::None, limit);
     hasAnswered = true;
-    const std::string reason = answer.error.empty() ? "The server gives no reason." : answer.error;
-    switch (answer.status) {
-      case HandshakeStatus::Success:
-      case HandshakeStatus::AuthenticationRequired:
-        break;
-      case HandshakeStatus::RpcVersionMismatch:
-        Refuse(ConnectionStatus::BadRpcVersion, reason);
-      case HandshakeStatus::AuthenticationFailed:
-        Refuse(ConnectionStatus::AuthenticationFailure, reason);
-      default:
-        Refuse(ConnectionStatus::HandshakeFailure, reason);
-    }
-    const bool needsLogin = answer.status == HandshakeStatus::AuthenticationRequired;
-    if (options.enforcesSaslEncryption && !(needsLogin && answer.isEncrypted))
-      Refuse(ConnectionStatus::HandshakeFailure,
-             "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
-    // Unlike PLAIN, the other mechanisms also prove the server's identity.
-    if (!needsLogin && !options.mechanism.empty() && options.mechanism != "PLAIN")
-      Refuse(ConnectionStatus::AuthenticationFailure,
-             "The server asks for no login, so it can't prove its identity by " + options.mechanism +
-                 ". If you trust it, choose another AuthenticationType.");
-    if (needsLogin) LogIn(*server.transport, endpoint.host, answer, options, deadline);
+    answer = LogIn(server, std::move(answer), login, limit);
     const bool tellsMore = std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0;
-    const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, deadline) : Message();
+    const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, limit) : Message();
     server.conversions = ReadServerMeta(meta, server.info);
     return server;
   } catch (const std::exception& error) {
@@ -225,24 +259,40 @@ Welcome ShakeHands(const Endpoint& endpoint, const ServerOptions& options, Deadl
   }
 }
 
-bool MayAnotherHelp(ConnectionStatus status) {
-  return status == ConnectionStatus::Failure || status == ConnectionStatus::HandshakeTimeout ||
-         status == ConnectionStatus::HostNotFound;
+// Of the failures of several servers, returns the one that got furthest: it is the likeliest to show what the
+// user has to change.
+ConnectionFailure ChooseFailure(const std::vector<ConnectionFailure>& failures) {
+  static constexpr ConnectionStatus kOrder[] = {
+      ConnectionStatus::AuthenticationFailure, ConnectionStatus::BadRpcVersion,
+      ConnectionStatus::HandshakeFailure, ConnectionStatus::HandshakeTimeout, ConnectionStatus::Failure};
+  return std::ranges::min(failures, {}, [](const ConnectionFailure& failure) {
+    return std::ranges::find(kOrder, failure.status);
+  });
+}
+
+ServerConnection ConnectToCluster(const Address& address, Login& login, Deadline deadline) {
+  const std::vector<Endpoint> endpoints = FindServers(address.hosts, address.clusterPath, deadline);
+  std::vector<std::unique_ptr<ServerConnection>> servers(endpoints.size());
+  const RaceResult race = Race(endpoints.size(), deadline, [&](std::size_t i, const TimeLimit& limit) {
+    try {
+      servers[i] = std::make_unique<ServerConnection>(ConnectToServer(endpoints[i], login, limit));
+    } catch (ConnectionFailure& failure) {
+      failure.text += " ZooKeeper lists this server as " + ToText(endpoints[i]) + ".";
+      Log(LogLevel::Debug, failure.text);
+      throw;
+    }
+  });
+  if (!race.winner) throw ChooseFailure(race.failures);
+  return std::move(*servers[*race.winner]);
 }
 
 }  // namespace
 
-Welcome ShakeHands(const Address& address, const ServerOptions& options, Deadline deadline) {
-  if (address.clusterPath.empty()) return ShakeHands(address.hosts[0], options, deadline);
-  const std::vector<Endpoint> servers = FindServers(address.hosts, address.clusterPath, deadline);
-  for (std::size_t left = servers.size();; --left) {
-    const auto now = std::chrono::steady_clock::now();
-    try {
-      return ShakeHands(servers[left - 1], options, now + (deadline - now) / left);
-    } catch (const ConnectionFailure& failure) {
-      if (left == 1 || !MayAnotherHelp(failure.status)) throw;
-    }
-  }
+ServerConnection Connect(const Address& address, const ServerOptions& options, Deadline deadline) {
+  if (options.usesTls) CheckTlsProtocol(options.tls);
+  Login login{options, options.mechanism == "KERBEROS" ? GetThreadCredentialCache() : ""};
+  if (address.clusterPath.empty()) return ConnectToServer(address.hosts[0], login, {deadline, {}});
+  return ConnectToCluster(address, login, deadline);
 }
 
 }  // namespace Drill

@@ -8,15 +8,16 @@
 
 namespace Drill {
 
-/// What a server says when it lets somebody in.
-struct Welcome {
+/// A connection on which the login has succeeded, and what the server reported about itself.
+struct ServerConnection {
   std::unique_ptr<Transport> transport;
   Endpoint endpoint;
   ServerInfo info;
   Conversions conversions;
 };
 
-/// Connects to a server and logs in. Throws a ConnectionFailure.
-Welcome ShakeHands(const Address& address, const ServerOptions& options, Deadline deadline);
+/// Connects to the server, or to any server of the cluster that works, and logs in. Throws a
+/// ConnectionFailure.
+ServerConnection Connect(const Address& address, const ServerOptions& options, Deadline deadline);
 
 }  // namespace Drill

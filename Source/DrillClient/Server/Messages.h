@@ -60,6 +60,8 @@ class MessageAssembler {
   std::optional<Message> next();
   /// Whether next() has returned every byte that was added.
   bool isEmpty() const { return !m_memory && m_begin == m_end; }
+  /// The number of bytes received of a message that isn't complete yet.
+  std::size_t getIncompleteSize() const { return m_memory ? m_size : 0; }
 
  private:
   void beginMessage();

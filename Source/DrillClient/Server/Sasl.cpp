@@ -93,11 +93,32 @@ class Library {
 constexpr unsigned kOnlySigned = 1, kLeastEncryption = 2, kMostEncryption = 256;
 constexpr unsigned kMostWrapped = 65536;
 
+// Sets the calling thread's credential cache, or resets it if `name` is null, and returns the previous one.
+// Does nothing in a process that hasn't loaded MIT Kerberos.
+std::string SwapCredentialCache(const char* name) {
+  void* const library = dlopen("libgssapi_krb5.so.2", RTLD_LAZY | RTLD_NOLOAD);
+  if (library == nullptr) return {};
+  using Swap = std::uint32_t (*)(std::uint32_t * minorStatus, const char* name, const char** previous);
+  std::uint32_t minorStatus = 0;
+  const char* previous = nullptr;
+  if (const auto swap = reinterpret_cast<Swap>(dlsym(library, "gss_krb5_ccache_name")))
+    swap(&minorStatus, name, &previous);
+  dlclose(library);
+  return previous == nullptr ? "" : previous;
+}
+
 }  // namespace
 
-void SaslClient::Dispose::operator()(sasl_conn* connection) const { Library::get().dispose(&connection); }
+std::string GetThreadCredentialCache() {
+  // The name can only be read by replacing it, and a thread without a name of its own reports the default.
+  const std::string current = SwapCredentialCache(nullptr);
+  if (current == SwapCredentialCache(nullptr)) return {};
+  SwapCredentialCache(current.c_str());
+  return current;
+}
 
-SaslClient::SaslClient(const SaslOptions& options) : m_mechanism(options.mechanism) {
+SaslClient::SaslClient(const SaslOptions& options)
+    : m_mechanism(options.mechanism), m_credentialCache(options.credentialCache) {
   static const sasl_callback_t kCallbacks[] = {{SASL_CB_USER, ToProcedure(TellUser), nullptr},
                                                {SASL_CB_LIST_END, nullptr, nullptr}};
   const Library& library = Library::load(options.pluginFolder);
@@ -105,7 +126,7 @@ SaslClient::SaslClient(const SaslOptions& options) : m_mechanism(options.mechani
   if (library.create(options.service.c_str(), options.host.c_str(), nullptr, nullptr, kCallbacks, 0,
                      &connection) != SASL_OK)
     Fail("Cyrus SASL has no room for another connection.");
-  m_connection.reset(connection);
+  m_connection.reset(connection, [](sasl_conn_t* ended) { Library::get().dispose(&ended); });
 
   // Cyrus SASL loses the memory of the credentials if nothing at all may protect the connection.
   sasl_security_properties_t security{};
@@ -119,7 +140,20 @@ SaslClient::SaslClient(const SaslOptions& options) : m_mechanism(options.mechani
   library.setProperty(connection, SASL_SEC_PROPS, &security);
 }
 
-std::string SaslClient::finishStep(int result, const char* data, unsigned size) {
+// A step may request a ticket from the KDC, for which Kerberos has no time-out that a caller could set.
+std::string SaslClient::runStep(Step step, const TimeLimit& limit) {
+  struct Output {
+    int result = SASL_FAIL;
+    const char* data = nullptr;
+    unsigned size = 0;
+  };
+  const auto output = std::make_shared<Output>();
+  RunWithin(limit, "The login didn't finish in time; check that the Kerberos KDC can be reached.",
+            [step = std::move(step), connection = m_connection, cache = m_credentialCache, output] {
+              if (!cache.empty()) SwapCredentialCache(cache.c_str());
+              output->result = step(connection.get(), &output->data, &output->size);
+            });
+  const auto [result, data, size] = *output;
   if (result == SASL_NOMECH)
     Fail("Cyrus SASL has no module for " + m_mechanism + ": install libsasl2-modules-gssapi-mit.");
   if (result != SASL_OK && result != SASL_CONTINUE) Fail(Library::get().explain(m_connection.get()));
@@ -127,20 +161,21 @@ std::string SaslClient::finishStep(int result, const char* data, unsigned size) 
   return data == nullptr ? std::string() : std::string(data, size);
 }
 
-std::string SaslClient::begin() {
-  const char *data = nullptr, *mechanism = nullptr;
-  unsigned size = 0;
-  const int result =
-      Library::get().start(m_connection.get(), m_mechanism.c_str(), nullptr, &data, &size, &mechanism);
-  return finishStep(result, data, size);
+std::string SaslClient::begin(const TimeLimit& limit) {
+  const auto start = [mechanism = m_mechanism](sasl_conn_t* connection, const char** data, unsigned* size) {
+    const char* chosen = nullptr;
+    return Library::get().start(connection, mechanism.c_str(), nullptr, data, size, &chosen);
+  };
+  return runStep(start, limit);
 }
 
-std::string SaslClient::answer(std::string_view challenge) {
-  const char* data = nullptr;
-  unsigned size = 0;
-  const int result = Library::get().step(m_connection.get(), challenge.data(),
-                                         static_cast<unsigned>(challenge.size()), nullptr, &data, &size);
-  return finishStep(result, data, size);
+std::string SaslClient::answer(std::string challenge, const TimeLimit& limit) {
+  const auto step = [challenge = std::move(challenge)](sasl_conn_t* connection, const char** data,
+                                                       unsigned* size) {
+    return Library::get().step(connection, challenge.data(), static_cast<unsigned>(challenge.size()), nullptr,
+                               data, size);
+  };
+  return runStep(step, limit);
 }
 
 std::string SaslClient::encode(std::string_view plain) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -14,7 +15,12 @@ struct SaslOptions {
   std::string service, host;
   std::string pluginFolder;        ///< where to look first; the first connection of the process decides
   std::size_t maxWrappedSize = 0;  ///< 0 if the connection won't be encrypted
+  std::string credentialCache;     ///< Kerberos's; empty for the default of the process
 };
+
+/// Returns the credential cache that the application chose for the calling thread with gss_krb5_ccache_name,
+/// or an empty string. The login runs on other threads, which would otherwise log in as the default user.
+std::string GetThreadCredentialCache();
 
 /// The client's side of an authentication by Cyrus SASL, which is loaded for the first one. Afterwards it can
 /// encrypt the connection. Functions throw ConnectionFailures.
@@ -22,21 +28,20 @@ class SaslClient : public Layer {
  public:
   explicit SaslClient(const SaslOptions& options);
 
-  std::string begin();                             ///< what to send first
-  std::string answer(std::string_view challenge);  ///< what to send next
+  /// Returns the data to send first, or in response to the server's challenge.
+  std::string begin(const TimeLimit& limit);
+  std::string answer(std::string challenge, const TimeLimit& limit);
   bool isDone() const { return m_isDone; }
 
   std::string encode(std::string_view plain) override;
   std::string decode(std::string_view coded) override;
 
  private:
-  struct Dispose {
-    void operator()(sasl_conn* connection) const;
-  };
-  std::string finishStep(int result, const char* data, unsigned size);
+  using Step = std::function<int(sasl_conn*, const char** data, unsigned* size)>;
+  std::string runStep(Step step, const TimeLimit& limit);
 
-  const std::string m_mechanism;
-  std::unique_ptr<sasl_conn, Dispose> m_connection;
+  const std::string m_mechanism, m_credentialCache;
+  std::shared_ptr<sasl_conn> m_connection;  // shared with a step that outlives its time limit
   bool m_isDone = false;
 };
 

@@ -139,7 +139,7 @@ Server::Server(const Address& address, const ServerOptions& options) {
   const auto timeout = options.configuration.handshakeTimeout;
   const Deadline deadline =
       timeout.count() > 0 ? std::chrono::steady_clock::now() + timeout : Deadline::max();
-  Welcome server = ShakeHands(address, options, deadline);
+  ServerConnection server = Connect(address, options, deadline);
   m_info = std::move(server.info);
   m_conversions = std::move(server.conversions);
   m_channel = std::make_shared<Channel>(std::move(server.transport), ToText(server.endpoint),

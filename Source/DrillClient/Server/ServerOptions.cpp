@@ -28,7 +28,13 @@ constexpr const char* kOwnProperties[] = {
     "support_complex_types",
 };
 
+std::string_view Trim(std::string_view text, std::string_view characters) {
+  text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+  return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
 Endpoint ParseEndpoint(std::string_view text, const char* defaultPort) {
+  text = Trim(text, " \t");
   const std::size_t colon = text.rfind(':');
   Endpoint endpoint{std::string(text.substr(0, colon)),
                     colon == text.npos ? defaultPort : std::string(text.substr(colon + 1))};
@@ -59,9 +65,9 @@ Address ParseAddress(const std::string& text) {
   Address address;
   if (isZooKeeper) {
     const std::size_t slash = std::min(hosts.find('/'), hosts.size());
-    address.clusterPath = hosts.substr(slash);
+    const std::string_view path = Trim(hosts.substr(slash), "/");
+    address.clusterPath = "/" + std::string(path.empty() ? "drill/drillbits1" : path);
     hosts = hosts.substr(0, slash);
-    if (address.clusterPath.empty()) address.clusterPath = "/drill/drillbits1";
   }
   for (std::size_t comma = 0; comma != hosts.npos;) {
     comma = isZooKeeper ? hosts.find(',') : hosts.npos;

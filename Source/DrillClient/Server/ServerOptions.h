@@ -23,13 +23,6 @@ struct Address {
 /// "local=host:port" or "zk=host:port,host:port/root/id". Throws a ConnectionFailure.
 Address ParseAddress(const std::string& text);
 
-/// What DrillClientConfig was told.
-struct ClientConfiguration {
-  std::chrono::seconds handshakeTimeout{5}, queryTimeout{0}, heartbeat{15};
-  std::string applicationName, clientName = "Drill client library";
-  std::string saslPluginPath;
-};
-
 struct TlsOptions {
   std::string protocol;         ///< "tlsv12+": this version or a later one; "tlsv12": only this one
   std::string certificateFile;  ///< of the authorities to trust; empty for those that the system trusts

@@ -29,6 +29,16 @@ constexpr Protocol kProtocols[] = {
     {"tlsv13", TLS1_3_VERSION, TLS1_3_VERSION},
 };
 
+const Protocol& FindProtocol(const std::string& name) {
+  std::string valid;
+  for (const Protocol& protocol : kProtocols) {
+    if (protocol.name == name) return protocol;
+    if (protocol.highest != 0) valid += (valid.empty() ? "" : ", ") + std::string(protocol.name);
+  }
+  throw ConnectionFailure{ConnectionStatus::InvalidProperty,
+                          "TLSProtocol can't be \"" + name + "\"; use one of " + valid + "."};
+}
+
 struct Free {
   void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
   void operator()(SSL* connection) const { SSL_free(connection); }
@@ -55,15 +65,12 @@ void AllowOldVersions(SSL_CTX* context) {
 }
 
 std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
-  const auto* const protocol = std::ranges::find(kProtocols, options.protocol, &Protocol::name);
-  if (protocol == std::end(kProtocols))
-    Fail("There is no TLS version \"" + options.protocol + "\"; tlsv12 is one.");
-
+  const Protocol& protocol = FindProtocol(options.protocol);
   std::unique_ptr<SSL_CTX, Free> context(SSL_CTX_new(TLS_client_method()));
   if (!context) throw std::bad_alloc();
-  SSL_CTX_set_min_proto_version(context.get(), protocol->lowest);
-  SSL_CTX_set_max_proto_version(context.get(), protocol->highest);
-  if (protocol->lowest < TLS1_2_VERSION) AllowOldVersions(context.get());
+  SSL_CTX_set_min_proto_version(context.get(), protocol.lowest);
+  SSL_CTX_set_max_proto_version(context.get(), protocol.highest);
+  if (protocol.lowest < TLS1_2_VERSION) AllowOldVersions(context.get());
   SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
   if (!options.checksCertificate) return context;
 
@@ -180,8 +187,10 @@ void TlsLayer::refuseCertificate() const {
 
 }  // namespace
 
+void CheckTlsProtocol(const TlsOptions& options) { FindProtocol(options.protocol); }
+
 std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
-                                Deadline deadline) {
+                                const TimeLimit& limit) {
   // Without this option, exit() would free what the library's threads still use.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const ErrorQueueGuard guard;
@@ -193,9 +202,9 @@ std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const T
       const bool isDone = layer->agree();
       const std::string output = layer->takeOutput();
       for (std::string_view left = output; !left.empty(); left.remove_prefix(socket.send(left)))
-        socket.wait(POLLOUT, deadline);
+        socket.wait(POLLOUT, limit);
       if (isDone) return layer;
-      socket.wait(POLLIN, deadline);
+      socket.wait(POLLIN, limit);
       std::array<char, 16 << 10> input;
       const std::size_t size = socket.receive(input);
       layer->receive({input.data(), size});

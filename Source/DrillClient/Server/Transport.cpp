@@ -13,14 +13,51 @@
 #include <system_error>
 
 #include "DrillClient/Log.h"
+#include "DrillClient/Server/Fields.h"
 
 namespace Drill {
 namespace {
 
 std::string DescribeError(int error) { return std::generic_category().message(error); }
 
-// A socket that is connected; otherwise -1 and the error.
-int Connect(const addrinfo& address, Deadline deadline, int& error) {
+using Addresses = std::shared_ptr<const addrinfo>;
+
+// Returns the error of getaddrinfo.
+int LookUp(const Endpoint& endpoint, int flags, Addresses& addresses) {
+  addrinfo hints{}, *found = nullptr;
+  hints.ai_socktype = SOCK_STREAM;
+  hints.ai_flags = flags;
+  const int error = getaddrinfo(endpoint.host.c_str(), endpoint.port.c_str(), &hints, &found);
+  if (error == 0) addresses.reset(found, freeaddrinfo);
+  return error;
+}
+
+Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
+  // The resolver would stop at the NUL, and so reach another host than the one that is named.
+  if (endpoint.host.find('\0') != endpoint.host.npos)
+    throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
+  const auto addresses = std::make_shared<Addresses>();
+  if (LookUp(endpoint, AI_NUMERICHOST, *addresses) == 0) return *addresses;
+  RunWithin(
+      limit, "The name server didn't resolve \"" + endpoint.host + "\" in time.", [endpoint, addresses] {
+        if (const int error = LookUp(endpoint, 0, *addresses); error != 0)
+          throw ConnectionFailure{
+              ConnectionStatus::HostNotFound,
+              "The host \"" + endpoint.host + "\" isn't known: " + gai_strerror(error) + ".", endpoint.host};
+      });
+  return *addresses;
+}
+
+// Returns false if the time is over, even if the socket is ready: a peer can keep it ready for ever.
+bool WaitFor(int descriptor, short events, const TimeLimit& limit) {
+  const std::stop_callback interrupt(limit.stop.get_token(),
+                                     [descriptor] { shutdown(descriptor, SHUT_RDWR); });
+  pollfd end{descriptor, events, 0};
+  return PollUntil({&end, 1}, limit.deadline) && !limit.isOver();
+}
+
+// Returns a connected socket, or -1 and the error.
+int Connect(const addrinfo& address, const TimeLimit& limit, int& error) {
   const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   if (descriptor < 0) {
     error = errno;
@@ -31,8 +68,7 @@ int Connect(const addrinfo& address, Deadline deadline, int& error) {
   error = connect(descriptor, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
   if (error == EINPROGRESS) {
     socklen_t size = sizeof(error);
-    pollfd end{descriptor, POLLOUT, 0};
-    if (!PollUntil({&end, 1}, deadline)) {
+    if (!WaitFor(descriptor, POLLOUT, limit)) {
       error = ETIMEDOUT;
     } else if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0) {
       error = errno;
@@ -56,24 +92,14 @@ bool PollUntil(std::span<pollfd> ends, Deadline deadline) {
   }
 }
 
-Socket::Socket(const Endpoint& endpoint, Deadline deadline) {
-  // The resolver would stop at the NUL, and so reach another host than the one that is named.
-  if (endpoint.host.find('\0') != endpoint.host.npos)
-    throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
-  addrinfo hints{}, *found = nullptr;
-  hints.ai_socktype = SOCK_STREAM;
-  const int failure = getaddrinfo(endpoint.host.c_str(), endpoint.port.c_str(), &hints, &found);
-  if (failure != 0)
-    throw ConnectionFailure{ConnectionStatus::HostNotFound,
-                            "The host \"" + endpoint.host + "\" isn't known: " + gai_strerror(failure) + "."};
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
-
+Socket::Socket(const Endpoint& endpoint, const TimeLimit& limit) {
+  const Addresses addresses = Resolve(endpoint, limit);
   int left = 0, error = 0;
-  for (const addrinfo* one = found; one != nullptr; one = one->ai_next) ++left;
-  for (const addrinfo* one = found; one != nullptr && m_descriptor < 0; one = one->ai_next) {
-    // One that doesn't answer leaves time for the others.
+  for (const addrinfo* one = addresses.get(); one != nullptr; one = one->ai_next) ++left;
+  for (const addrinfo* one = addresses.get(); one != nullptr && m_descriptor < 0; one = one->ai_next) {
+    // An address that doesn't answer leaves time for the others.
     const auto now = std::chrono::steady_clock::now();
-    m_descriptor = Connect(*one, now + (deadline - now) / left--, error);
+    m_descriptor = Connect(*one, {now + (limit.deadline - now) / left--, limit.stop}, error);
   }
   if (m_descriptor < 0)
     throw ConnectionFailure{
@@ -98,10 +124,8 @@ std::size_t Socket::send(std::string_view bytes) {
   throw ConnectionLost(DescribeError(errno));
 }
 
-void Socket::wait(short events, Deadline deadline) {
-  pollfd end{m_descriptor, events, 0};
-  if (!PollUntil({&end, 1}, deadline))
-    throw ConnectionFailure{ConnectionStatus::HandshakeTimeout, "The server didn't answer in time."};
+void Socket::wait(short events, const TimeLimit& limit) {
+  if (!WaitFor(m_descriptor, events, limit)) limit.check();
 }
 
 void Socket::shutDown() { shutdown(m_descriptor, SHUT_RDWR); }
@@ -173,17 +197,20 @@ std::optional<Message> Transport::next() {
   }
 }
 
-Message Transport::ask(RpcType type, std::string_view body, Deadline deadline) {
-  static constexpr std::int32_t kId = 1;  // only one question at a time
-  bool isSent = send(EncodeMessage(MessageMode::Request, kId, type, body));
+Message Transport::ask(RpcType type, std::string_view body, const TimeLimit& limit) {
+  static constexpr std::int32_t kId = 1;  // only one request at a time
+  static constexpr std::size_t kLongestAnswer = 4 << 20;
+  send(EncodeMessage(MessageMode::Request, kId, type, body));
   for (;;) {
     while (std::optional<Message> message = next()) {
       if (message->mode == MessageMode::Ping)
         send(EncodeMessage(MessageMode::Pong, message->id, RpcType::Handshake, Acknowledgement()));
       if (message->mode == MessageMode::Response || message->mode == MessageMode::Failure) return *message;
     }
-    m_socket->wait(isSent ? POLLIN : POLLIN | POLLOUT, deadline);
-    isSent = flush();
+    if (m_input.getIncompleteSize() > kLongestAnswer) throw DamagedMessage();
+    // Reading while the peer takes no output would let pongs pile up.
+    while (!flush()) m_socket->wait(POLLOUT, limit);
+    m_socket->wait(POLLIN, limit);
     receive();
   }
 }

@@ -13,10 +13,9 @@
 
 #include "DrillClient/Server/Messages.h"
 #include "DrillClient/Server/ServerOptions.h"
+#include "DrillClient/Server/TimeLimit.h"
 
 namespace Drill {
-
-using Deadline = std::chrono::steady_clock::time_point;
 
 /// The other side hung up, or can't be reached any more.
 class ConnectionLost : public std::exception {
@@ -35,15 +34,15 @@ bool PollUntil(std::span<pollfd> ends, Deadline deadline);
 class Socket {
  public:
   /// Tries all addresses of the host. Throws a ConnectionFailure if none answers in time.
-  Socket(const Endpoint& endpoint, Deadline deadline);
+  Socket(const Endpoint& endpoint, const TimeLimit& limit);
   ~Socket();
   Socket(const Socket&) = delete;
   Socket& operator=(const Socket&) = delete;
 
   int getDescriptor() const { return m_descriptor; }
-  std::size_t receive(std::span<char> room);   ///< 0 if nothing has come
-  std::size_t send(std::string_view bytes);    ///< how many it could take
-  void wait(short events, Deadline deadline);  ///< for POLLIN or POLLOUT; throws a ConnectionFailure
+  std::size_t receive(std::span<char> room);        ///< 0 if nothing has come
+  std::size_t send(std::string_view bytes);         ///< how many it could take
+  void wait(short events, const TimeLimit& limit);  ///< for POLLIN or POLLOUT; throws a ConnectionFailure
   void shutDown();
 
  private:
@@ -80,7 +79,7 @@ class Transport {
   std::optional<Message> next();
 
   /// Sends a request and waits for its answer; only while connecting.
-  Message ask(RpcType type, std::string_view body, Deadline deadline);
+  Message ask(RpcType type, std::string_view body, const TimeLimit& limit);
 
  private:
   bool sendOutput();

@@ -14,6 +14,11 @@ namespace {
 constexpr std::size_t kLongestAnswer = 4 << 20;  // ZooKeeper itself allows a quarter of that
 
 enum class Operation : std::int32_t { GetData = 4, GetChildren = 8, Close = -11 };
+enum class ErrorCode : std::int32_t { None = 0, NoNode = -101, NotAuthorized = -102 };
+
+[[noreturn]] void Fail(const std::string& text) {
+  throw ConnectionFailure{ConnectionStatus::ZooKeeperFailure, text};
+}
 
 template <std::integral T>
 void Append(std::string& bytes, T number) {
@@ -49,7 +54,7 @@ class Answer {
 // A session with one of the quorum's servers.
 class ZooKeeper {
  public:
-  ZooKeeper(const Endpoint& server, Deadline deadline) : m_socket(server, deadline), m_deadline(deadline) {
+  ZooKeeper(const Endpoint& server, const TimeLimit& limit) : m_socket(server, limit), m_limit(limit) {
     static constexpr std::int32_t kSessionTimeout = 10'000;
     std::string request;
     Append(request, std::int32_t{0});
@@ -68,15 +73,16 @@ class ZooKeeper {
     }
   }
 
-  /// None if the path doesn't exist.
-  std::optional<Answer> ask(Operation operation, const std::string& path) {
+  /// Returns ZooKeeper's error code, and the answer behind it.
+  std::pair<ErrorCode, Answer> ask(Operation operation, const std::string& path) {
     std::string request = makeRequest(operation);
     Append(request, path);
     request += '\0';  // no watching
     send(request);
     Answer answer = receive();
     answer.take(4 + 8);
-    return answer.takeNumber() == 0 ? std::optional(std::move(answer)) : std::nullopt;
+    const ErrorCode error{answer.takeNumber()};
+    return {error, std::move(answer)};
   }
 
  private:
@@ -91,13 +97,13 @@ class ZooKeeper {
     std::string bytes;
     Append(bytes, message);
     for (std::string_view left = bytes; !left.empty(); left.remove_prefix(m_socket.send(left)))
-      m_socket.wait(POLLOUT, m_deadline);
+      m_socket.wait(POLLOUT, m_limit);
   }
 
   std::string receiveBytes(std::size_t size) {
     std::string bytes(size, '\0');
     for (std::span<char> left = bytes; !left.empty(); left = left.subspan(m_socket.receive(left)))
-      m_socket.wait(POLLIN, m_deadline);
+      m_socket.wait(POLLIN, m_limit);
     return bytes;
   }
 
@@ -108,38 +114,58 @@ class ZooKeeper {
   }
 
   Socket m_socket;
-  const Deadline m_deadline;
+  const TimeLimit& m_limit;
   std::int32_t m_requests = 0;
 };
 
 enum class ServerState : std::int32_t { Starting, Online, Leaving, Offline };
 
-struct Registration {
-  Endpoint endpoint;
+// Returns the server that a node registers, unless the node is unreadable or the server isn't online.
+std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
+  std::string_view endpoint, host;
+  std::uint64_t port = 0;
   ServerState state = ServerState::Online;
-};
-
-Registration ReadRegistration(std::string_view bytes) {
-  Registration server;
-  std::string_view endpoint;
-  std::uint16_t port = 0;
-  ReadFields(bytes, Field{3, endpoint});
-  ReadFields(endpoint, Field{1, server.endpoint.host}, Field{2, port}, Field{7, server.state});
-  server.endpoint.port = std::to_string(port);
-  return server;
+  try {
+    ReadFields(node, Field{3, endpoint});
+    ReadFields(endpoint, Field{1, host}, Field{2, port}, Field{7, state});
+  } catch (const protozero::exception&) {
+    return std::nullopt;
+  }
+  if (state != ServerState::Online || host.empty() || port == 0 || port > UINT16_MAX) return std::nullopt;
+  return Endpoint{std::string(host), std::to_string(port)};
 }
 
 std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path) {
+  auto [error, children] = zooKeeper.ask(Operation::GetChildren, path);
+  if (error == ErrorCode::NoNode) Fail("The path " + path + " doesn't exist.");
+  if (error == ErrorCode::NotAuthorized) Fail("Reading " + path + " isn't permitted.");
+  if (error != ErrorCode::None)
+    Fail("Reading " + path + " failed with error " + std::to_string(static_cast<std::int32_t>(error)) + ".");
+
   std::vector<Endpoint> online;
-  std::optional<Answer> children = zooKeeper.ask(Operation::GetChildren, path);
-  for (std::int32_t left = children ? children->takeNumber() : 0; left > 0; --left) {
-    std::optional<Answer> data =
-        zooKeeper.ask(Operation::GetData, path + "/" + std::string(children->takeText()));
-    if (!data) continue;  // it has gone meanwhile
-    Registration server = ReadRegistration(data->takeText());
-    if (server.state == ServerState::Online) online.push_back(std::move(server.endpoint));
+  for (std::int32_t left = children.takeNumber(); left > 0; --left) {
+    auto [nodeError, node] = zooKeeper.ask(Operation::GetData, path + "/" + std::string(children.takeText()));
+    if (nodeError != ErrorCode::None) continue;
+    if (std::optional<Endpoint> server = ReadOnlineServer(node.takeText()))
+      online.push_back(std::move(*server));
   }
+  if (online.empty()) Fail("No server is online under " + path + ".");
   return online;
+}
+
+// The text of a failure names the member.
+std::vector<Endpoint> AskMember(const Endpoint& member, const std::string& path, const TimeLimit& limit) {
+  try {
+    ZooKeeper zooKeeper(member, limit);
+    return ListServers(zooKeeper, path);
+  } catch (ConnectionFailure& failure) {
+    if (failure.text.find(ToText(member)) == failure.text.npos) failure.text.insert(0, ToText(member) + ": ");
+    throw;
+  } catch (const ConnectionLost&) {
+    Fail(ToText(member) + " closed the connection, as ZooKeeper does while it has no quorum.");
+  } catch (const DamagedMessage&) {
+    Fail(ToText(member) + " doesn't answer like ZooKeeper.");
+  }
 }
 
 }  // namespace
@@ -147,24 +173,20 @@ std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path)
 std::vector<Endpoint> FindServers(std::vector<Endpoint> quorum, const std::string& path, Deadline deadline) {
   std::random_device random;
   std::ranges::shuffle(quorum, random);
-  ConnectionFailure why;
-  for (std::size_t i = 0; i < quorum.size(); ++i) {
-    // One that doesn't answer leaves time for the others.
-    const auto now = std::chrono::steady_clock::now();
-    try {
-      ZooKeeper zooKeeper(quorum[i], now + (deadline - now) / (quorum.size() - i));
-      std::vector<Endpoint> servers = ListServers(zooKeeper, path);
-      std::ranges::shuffle(servers, random);
-      if (!servers.empty()) return servers;
-      why = {ConnectionStatus::ZooKeeperFailure, "No server is online under " + path + "."};
-    } catch (const ConnectionFailure& failure) {
-      const bool isUnknown = failure.status == ConnectionStatus::HostNotFound;
-      why = {isUnknown ? failure.status : ConnectionStatus::ZooKeeperFailure, failure.text};
-    } catch (const std::exception& error) {
-      why = {ConnectionStatus::ZooKeeperFailure, ToText(quorum[i]) + ": " + error.what() + "."};
-    }
+  std::vector<std::vector<Endpoint>> lists(quorum.size());
+  const RaceResult race = Race(quorum.size(), deadline, [&](std::size_t i, const TimeLimit& limit) {
+    lists[i] = AskMember(quorum[i], path, limit);
+  });
+  if (race.winner) {
+    std::ranges::shuffle(lists[*race.winner], random);
+    return lists[*race.winner];
   }
-  throw why;
+  ConnectionFailure summary{ConnectionStatus::HostNotFound, ""};
+  for (const ConnectionFailure& failure : race.failures) {
+    if (failure.status != ConnectionStatus::HostNotFound) summary.status = ConnectionStatus::ZooKeeperFailure;
+    summary.text += (summary.text.empty() ? "" : " ") + failure.text;
+  }
+  throw summary;
 }
 
 }  // namespace Drill

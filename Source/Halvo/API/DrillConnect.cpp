@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <ctime>
-#include <functional>
+#include <mutex>
 #include <optional>
 
 #include "DSI/Client/DSILog.h"
-#include "Halvo/API/ConfigurationGate.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Exceptions/SupportExceptions.h"
@@ -75,23 +74,20 @@ void ClientConfiguration::Apply() const {
   Drill::DrillClient::initLogging((logFilePrefix + time).c_str(), *logLevel);
 }
 
-// Keeps the library's configuration as it is while somebody connects. So a server that doesn't answer holds
-// up only those who need another one.
-class ConfigurationLock {
- public:
-  explicit ConfigurationLock(const HVConnectionSettings& settings) {
-    GetGate().Enter(ClientConfiguration(settings), std::mem_fn(&ClientConfiguration::Apply));
+// Configures the library and returns a copy of the result, which other connections can't change any more. No
+// lock is held while connecting, so a server that doesn't answer delays no other connection.
+Drill::ClientConfiguration ConfigureDrillClient(const HVConnectionSettings& settings) {
+  static std::mutex lock;
+  static Support::NeverDestroyed<std::optional<ClientConfiguration>> applied;
+  const ClientConfiguration wanted(settings);
+  const std::lock_guard guard(lock);
+  if (*applied != wanted) {  // Applying it again would start another log file.
+    applied->reset();
+    wanted.Apply();
+    *applied = wanted;
   }
-  ~ConfigurationLock() { GetGate().Leave(); }
-  ConfigurationLock(const ConfigurationLock&) = delete;
-  ConfigurationLock& operator=(const ConfigurationLock&) = delete;
-
- private:
-  static ConfigurationGate<ClientConfiguration>& GetGate() {
-    static Support::NeverDestroyed<ConfigurationGate<ClientConfiguration>> gate;
-    return *gate;
-  }
-};
+  return Drill::DrillClientConfig::get();
+}
 
 [[noreturn]] void Throw(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
   KOVRA_THROW(HVException(state, key, std::move(parameters)));
@@ -132,31 +128,41 @@ void StandardizeSSLError(std::string text, const HVConnectionSettings& settings,
   if (failure != std::end(kTlsFailures)) Throw(Support::DIAG_08S01, failure->key);
 }
 
-[[noreturn]] void ThrowRefusal(Drill::ConnectionStatus status, const std::string& errorText,
+std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionSettings& settings) {
+  if (!client.getUnknownHost().empty()) return client.getUnknownHost();
+  if (settings.connectionType != ConnectionType::ZooKeeper) return settings.host;
+  return settings.zkQuorum.substr(0, settings.zkQuorum.find_first_of(":,"));
+}
+
+[[noreturn]] void ThrowRefusal(Drill::ConnectionStatus status, const Drill::DrillClient& client,
                                const HVConnectionSettings& settings) {
-  const Support::kovra_wstring text = Support::Utf8ToWString(errorText);
+  const Support::kovra_wstring text = Support::Utf8ToWString(client.getError());
   std::string server = GetDrillAddress(settings);
   server.erase(0, server.find('=') + 1);  // people don't know "local="
   const Support::kovra_wstring address = Support::Utf8ToWString(server);
-  const std::string host = settings.connectionType == ConnectionType::ZooKeeper
-                               ? settings.zkQuorum.substr(0, settings.zkQuorum.find(':'))
-                               : settings.host;
   switch (status) {
     case Drill::ConnectionStatus::Failure:
       Throw(Support::DIAG_08S01, u"HVClientConnectionFailure", {address, text});
     case Drill::ConnectionStatus::HandshakeFailure:
       Throw(Support::DIAG_08S01, u"HVClientHandshakeFailure", {address, text});
     case Drill::ConnectionStatus::ZooKeeperFailure:
-      Throw(Support::DIAG_08S01, u"HVClientZookeeperFailure", {address});
+      Throw(Support::DIAG_08S01, u"HVClientZookeeperFailure", {address, text});
     case Drill::ConnectionStatus::HandshakeTimeout:
       Throw(Support::DIAG_HYT00, u"HVClientHandshakeTimeout",
-            {address, std::to_string(settings.handshakeTimeout)});
+            {address, std::to_string(settings.handshakeTimeout), text});
     case Drill::ConnectionStatus::HostNotFound:
-      Throw(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure", {Support::Utf8ToWString(host)});
+      Throw(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure",
+            {Support::Utf8ToWString(GetUnknownHost(client, settings)), text});
     case Drill::ConnectionStatus::AuthenticationFailure:
+      // The server refuses a delegation with the same answer as wrong credentials.
+      if (!settings.delegationUid.empty())
+        Throw(Support::DIAG_28000, u"HVClientDelegationFailure",
+              {Support::Utf8ToWString(settings.delegationUid), text});
       Throw(Support::DIAG_28000, u"HVClientAuthenticationFailure", {text});
     case Drill::ConnectionStatus::BadRpcVersion:
       Throw(Support::DIAG_08S01, u"HVClientBadRPCVersion", {text});
+    case Drill::ConnectionStatus::InvalidProperty:
+      Throw(Support::DIAG_GENERAL_ERROR, u"HVClientInvalidSetting", {text});
     default:
       Throw(Support::DIAG_08S01, u"HVConnectionErrorGen");
   }
@@ -169,7 +175,8 @@ std::string GetDrillAddress(const HVConnectionSettings& settings) {
     return "local=" + settings.host + ':' + settings.port;
   // An id with a "/" is a whole path.
   const std::string& id = settings.zkClusterId;
-  const std::string root = id.find('/') == id.npos ? '/' + HVUtils::GetZKQuorumRoot() + '/' : "";
+  std::string root = id.starts_with('/') ? "" : "/";
+  if (id.find('/') == id.npos) root += HVUtils::GetZKQuorumRoot() + '/';
   return "zk=" + settings.zkQuorum + root + id;
 }
 
@@ -225,17 +232,14 @@ void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& sett
   const std::string address = GetDrillAddress(settings);
   Log(log, LogLevel::Info, "Connection String '%s' & Default Schema '%s'", address.c_str(),
       settings.schema.c_str());
-  Drill::ConnectionStatus status;
-  {
-    const ConfigurationLock lock(settings);
-    status = client.connect(address, GetDrillUserProperties(settings));
-  }
+  const Drill::ConnectionStatus status =
+      client.connect(address, GetDrillUserProperties(settings), ConfigureDrillClient(settings));
   if (status == Drill::ConnectionStatus::Success) return Log(log, LogLevel::Info, "Connection successfully.");
   const std::string& error = client.getError();
   const bool maybeTls =
       status == Drill::ConnectionStatus::Failure || status == Drill::ConnectionStatus::HandshakeFailure;
   if (maybeTls && settings.enableErrorMessageStandardization) StandardizeSSLError(error, settings, log);
-  ThrowRefusal(status, error, settings);
+  ThrowRefusal(status, client, settings);
 }
 
 }  // namespace Kovra::Halvo

@@ -218,7 +218,8 @@ constexpr HVSetting kConnectionSettings[] = {
 constexpr HVSetting kAdvancedProperties[] = {
     {.key = u"HandshakeTimeout",
      .target = &Settings::handshakeTimeout,
-     .meaning = "seconds until the server must have answered"},
+     .meaning =
+         "seconds that connecting may take, with name look-up, ZooKeeper, TLS and login; `0` waits for ever"},
     {.key = u"QueryTimeout",
      .target = &Settings::queryTimeout,
      .meaning = "seconds to wait for the next rows of a query; `0` waits for ever"},

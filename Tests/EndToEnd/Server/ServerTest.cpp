@@ -1,8 +1,10 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "Connecting.h"
@@ -49,10 +51,17 @@ TEST(Server, ARefusalSaysWhatToChange) {
       {{}, "Schema=nowhere", "08S01", "nowhere"},
       {{"--fault", "silence@0"}, "", "HYT00", "within 2 seconds"},
       {{"--fault", "silence@1"}, "", "HYT00", "within 2 seconds"},
+      {{"--fault", "pings@1"}, "", "HYT00", "within 2 seconds"},
+      {{"--fault", "endless@2"}, "", "08S01", "damaged"},
       {{"--fault", "close@1"}, "", "08S01", "check"},
       {{"--rpc-version", "6"}, "", "08S01", "another protocol version"},
       {{"--user", "ada:other"}, kAda, "28000", "check the user name, the password"},
       {{"--user", "ada:other", "--version", "1.9.0"}, kAda, "28000", "check the user name, the password"},
+      {{"--user", "ada:other"}, kAda + ";DelegationUID=bob", "28000", "delegation to 'bob'"},
+      {{},
+       tls + ";TLSProtocol=TLSv1.3",
+       "HY000",
+       "can't be \"TLSv1.3\"; use one of tlsv1, tlsv11, tlsv12, tlsv13"},
       {{"--user", "ada:other"}, "", "28000", "authentication type"},
       {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "PLAIN"},
       {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
@@ -125,6 +134,54 @@ TEST(Server, ASilentServerEndsTheQueryInTime) {
   }
 }
 
+// An old server prepares nothing, so its second message is the answer that names the query.
+TEST(Server, AHostileAnswerEndsTheQueryAtOnce) {
+  const DrillServer server({"--version", "1.8.0"});
+  for (const std::string fault : {"garble", "misroute", "pings"}) {
+    Application application(Reach(server.port, "AdvancedProperties={QueryTimeout=20;fault=" + fault + "@2}"));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(application.Execute("SELECT 1"), SQL_ERROR);
+    EXPECT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 15s) << fault;
+  }
+}
+
+TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
+  for (const std::string table : {"stuck", "stalling"}) {
+    const DrillServer server;
+    Application application(Reach(server.port, "AdvancedProperties={QueryTimeout=1}")),
+        observer(Reach(server.port));
+    if (SQL_SUCCEEDED(SQLPrepare(application.statement, ToSql("SELECT * FROM protocol." + table), SQL_NTS)))
+      SQLExecute(application.statement);
+    application.Close();
+    ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood"))) << application.GetError();
+    std::this_thread::sleep_for(1500ms);
+    EXPECT_LT(std::stoi(observer.Ask("SELECT * FROM protocol.counters")), 60) << table;
+  }
+}
+
+TEST(Server, ASilentKdcEndsInTimeAndDelaysNoOtherConnection) {
+  const KerberosServer kerberos({"drill/localhost"});
+  const DrillServer server({"--mechanisms", "KERBEROS"}), healthy, silent({"--fault", "silence@0"});
+  const TemporaryFolder folder;
+  const std::string configuration =
+      "[libdefaults]\ndefault_realm = TEST.EXAMPLE\nudp_preference_limit = 1\ndns_canonicalize_hostname = "
+      "false\n"
+      "[realms]\nTEST.EXAMPLE = {\nkdc = 127.0.0.1:" +
+      silent.port + "\n}\n";
+  setenv("KRB5_CONFIG", folder.Write("krb5.conf", configuration).c_str(), 1);
+  const auto start = std::chrono::steady_clock::now();
+  std::future<std::string> stuck =
+      std::async(std::launch::async, GetRefusal,
+                 Reach(server.port,
+                       "AuthenticationType=Kerberos;Host=localhost;AdvancedProperties={HandshakeTimeout=3}"));
+  std::this_thread::sleep_for(500ms);
+  EXPECT_EQ(GetRefusal(Reach(healthy.port)), "connected");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  EXPECT_THAT(stuck.get(), testing::AllOf(testing::StartsWith("HYT00"), testing::HasSubstr("KDC")));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 6s);
+}
+
 TEST(Server, KerberosProvesWhoIsWho) {
   const KerberosServer kerberos({"drill/localhost"});
   const std::string settings = "AuthenticationType=Kerberos;Host=localhost",
@@ -140,8 +197,17 @@ TEST(Server, KerberosProvesWhoIsWho) {
   EXPECT_THAT(GetRefusal(Reach(open.port, encrypted)), testing::HasSubstr("encrypt"));
   EXPECT_THAT(GetRefusal(Reach(open.port, settings + ";KrbServiceHost=elsewhere")),
               testing::StartsWith("28000"));
+  const std::string tickets = std::getenv("KRB5CCNAME");
   setenv("KRB5CCNAME", "FILE:/nowhere", 1);
   EXPECT_THAT(GetRefusal(Reach(open.port, settings)), testing::StartsWith("28000"));
+
+  // An application that serves several users chooses the credential cache for each thread.
+  const auto chooseCache = reinterpret_cast<unsigned (*)(unsigned*, const char*, const char**)>(
+      dlsym(dlopen("libgssapi_krb5.so.2", RTLD_LAZY), "gss_krb5_ccache_name"));
+  unsigned status = 0;
+  chooseCache(&status, tickets.c_str(), nullptr);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(GetRefusal(Reach(open.port, settings)), "connected");
+  chooseCache(&status, nullptr, nullptr);
 }
 
 TEST(Server, IsFoundThroughZooKeeper) {

@@ -1,89 +1,117 @@
 #include "Support/PlatformAbstraction/Threading/ThreadPool.h"
 
+#include <unistd.h>
+
+#include <condition_variable>
+#include <deque>
 #include <exception>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
 
+// The threads of one process, and their tasks.
+struct ThreadPool::Workers {
+  ITask* TakeNextTask();  // waits; null when the thread has to end
+
+  const pid_t process = getpid();
+  std::mutex stopLock;  // taken before `lock`
+
+  std::mutex lock;  // guards everything below
+  std::condition_variable changed;
+  std::deque<ITask*> queue;
+  std::vector<std::thread> threads;
+  std::size_t idleCount = 0;  // threads without a task, never fewer than there are tasks in the queue
+  bool isStopping = false;
+};
+
+ThreadPool::ThreadPool() : m_workers(new Workers) {}
+
+ThreadPool::~ThreadPool() {
+  StopAllWorkers();
+  delete m_workers.load();
+}
+
+// A child process abandons the parent's record: its threads can't be joined, and its locks may be held.
+ThreadPool::Workers& ThreadPool::GetWorkers() const {
+  Workers* current = m_workers;
+  if (current->process == getpid()) return *current;
+  auto fresh = std::make_unique<Workers>();
+  return m_workers.compare_exchange_strong(current, fresh.get()) ? *fresh.release() : *current;
+}
+
 void ThreadPool::PostTask(ITask* task) {
-  std::unique_lock lock(m_lock);
-  m_queue.push_back(task);
-  if (m_queue.size() > m_idleCount) {
+  Workers& workers = GetWorkers();
+  std::unique_lock lock(workers.lock);
+  workers.queue.push_back(task);
+  if (workers.queue.size() > workers.idleCount) {
     try {
-      m_workers.emplace_back(&ThreadPool::RunWorker, this);
-      ++m_idleCount;
+      workers.threads.emplace_back([this, &workers] { RunWorker(workers); });
+      ++workers.idleCount;
     } catch (const std::exception& error) {
-      m_queue.pop_back();
+      workers.queue.pop_back();
       KOVRA_TRACE(1, "No new thread: %s", error.what());
       KOVRA_THROW(ProductException(u"ThreadCreationFailed"));
     }
   }
   lock.unlock();  // the worker needs it
-  m_changed.notify_one();
+  workers.changed.notify_one();
 }
 
-void ThreadPool::AddUser() {
-  const std::lock_guard lock(m_lock);
-  ++m_userCount;
-}
+void ThreadPool::AddUser() { ++m_userCount; }
 
 void ThreadPool::RemoveUser() {
-  {
-    const std::lock_guard lock(m_lock);
-    if (--m_userCount > 0) return;
-  }
-  StopAllWorkers();
+  if (--m_userCount == 0) StopAllWorkers();
 }
 
 bool ThreadPool::IsIdle() const {
-  const std::lock_guard lock(m_lock);
-  return m_userCount == 0 && !m_isStopping;
+  Workers& workers = GetWorkers();
+  const std::lock_guard lock(workers.lock);
+  return m_userCount == 0 && !workers.isStopping;
 }
 
 void ThreadPool::StopAllWorkers() {
-  const std::lock_guard oneAtATime(m_stopLock);
-  std::vector<std::thread> workers;
+  Workers& workers = GetWorkers();
+  const std::lock_guard oneAtATime(workers.stopLock);
+  std::vector<std::thread> threads;
   {
-    const std::lock_guard lock(m_lock);
-    m_isStopping = true;
-    workers.swap(m_workers);
+    const std::lock_guard lock(workers.lock);
+    workers.isStopping = true;
+    threads.swap(workers.threads);
   }
-  m_changed.notify_all();
-  for (std::thread& worker : workers) worker.join();
-  const std::lock_guard lock(m_lock);
-  m_isStopping = false;
+  workers.changed.notify_all();
+  for (std::thread& thread : threads) thread.join();
+  const std::lock_guard lock(workers.lock);
+  workers.isStopping = false;
 }
 
-void ThreadPool::SetThreadCallback(EventHandler handler) {
-  const std::lock_guard lock(m_lock);
-  m_eventHandler = handler;
-}
+void ThreadPool::SetThreadCallback(EventHandler handler) { m_eventHandler = handler; }
 
-EventHandler ThreadPool::GetThreadCallback() const {
-  const std::lock_guard lock(m_lock);
-  return m_eventHandler;
-}
+EventHandler ThreadPool::GetThreadCallback() const { return m_eventHandler; }
 
-void ThreadPool::RunWorker() {
+void ThreadPool::RunWorker(Workers& workers) {
   const EventHandler handler = GetThreadCallback();
   if (handler) handler(Event::ThreadBegin, 0);
-  while (ITask* task = TakeNextTask()) {
+  while (ITask* task = workers.TakeNextTask()) {
     task->Run();
-    const std::lock_guard lock(m_lock);
-    ++m_idleCount;
+    const std::lock_guard lock(workers.lock);
+    ++workers.idleCount;
   }
   if (handler) handler(Event::ThreadEnd, 0);
 }
 
-ITask* ThreadPool::TakeNextTask() {
-  std::unique_lock lock(m_lock);
-  m_changed.wait(lock, [this] { return !m_queue.empty() || m_isStopping; });
-  --m_idleCount;
-  if (m_queue.empty()) return nullptr;
-  ITask* task = m_queue.front();
-  m_queue.pop_front();
+ITask* ThreadPool::Workers::TakeNextTask() {
+  std::unique_lock guard(lock);
+  changed.wait(guard, [this] { return !queue.empty() || isStopping; });
+  --idleCount;
+  if (queue.empty()) return nullptr;
+  ITask* task = queue.front();
+  queue.pop_front();
   return task;
 }
 

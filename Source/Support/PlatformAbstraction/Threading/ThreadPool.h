@@ -1,10 +1,7 @@
 #pragma once
 
-#include <condition_variable>
-#include <deque>
-#include <mutex>
-#include <thread>
-#include <vector>
+#include <atomic>
+#include <cstddef>
 
 #include "Support/EventHandler.h"
 
@@ -22,10 +19,12 @@ class ITask {
 //
 // The destructor joins the threads, which takes as long as their tasks do. So a pool must not be a static
 // object: an application that exits in the middle of a query would hang. See NeverDestroyed.
+//
+// After fork(), the child's pool starts threads of its own. The parent's tasks don't run there.
 class ThreadPool {
  public:
-  ThreadPool() = default;
-  ~ThreadPool() { StopAllWorkers(); }
+  ThreadPool();
+  ~ThreadPool();
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
 
@@ -44,19 +43,13 @@ class ThreadPool {
   EventHandler GetThreadCallback() const;
 
  private:
-  void RunWorker();
-  ITask* TakeNextTask();  // waits; null when the thread has to end
+  struct Workers;
+  Workers& GetWorkers() const;
+  void RunWorker(Workers& workers);
 
-  std::mutex m_stopLock;  // taken before m_lock
-
-  mutable std::mutex m_lock;  // guards everything below
-  std::condition_variable m_changed;
-  std::deque<ITask*> m_queue;
-  std::vector<std::thread> m_workers;
-  std::size_t m_idleCount = 0;  // threads without a task, never fewer than there are tasks in the queue
-  std::size_t m_userCount = 0;
-  bool m_isStopping = false;
-  EventHandler m_eventHandler = nullptr;
+  mutable std::atomic<Workers*> m_workers;  // owned
+  std::atomic<std::size_t> m_userCount = 0;
+  std::atomic<EventHandler> m_eventHandler = nullptr;
 };
 
 }  // namespace Kovra::Support

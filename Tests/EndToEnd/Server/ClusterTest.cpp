@@ -1,0 +1,91 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "Connecting.h"
+
+namespace Kovra {
+namespace {
+
+using testing::HasSubstr;
+
+std::string Online(const DrillServer& server) { return "127.0.0.1:" + server.port + ":1"; }
+
+Options Repeat(std::size_t count, const std::string& member, Options others = {}) {
+  others.insert(others.end(), count, member);
+  return others;
+}
+
+// Members are tried in random order, so the bad ones outnumber the good one.
+TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
+  SKIP_WITHOUT_ZOOKEEPER();
+  const DrillServer healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
+      stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
+  const struct {
+    Options members;
+    const char* outcome;
+  } cases[] = {
+      {Repeat(20, Online(slow)), "connected"},
+      {Repeat(19, Online(silent), {Online(slow)}), "connected"},
+      {Repeat(19, Online(stalling), {Online(slow)}), "connected"},
+      {Repeat(19, Online(restarting), {Online(healthy)}), "connected"},
+      {Repeat(19, Online(newer), {Online(healthy)}), "connected"},
+      {{"damaged", "empty", Online(healthy)}, "connected"},
+      {{"damaged", "empty", "127.0.0.1:0:1", "127.0.0.1:65537:1"}, "No server is online"},
+      {Repeat(3, Online(silent)), "within 2 seconds"},
+      {Repeat(19, "127.0.0.1:1:1", {Online(newer)}), "another protocol version"},
+      {{"node7.invalid:31010:1"}, "The host 'node7.invalid' can't be found"},
+  };
+  Options registrations;
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    for (const std::string& member : cases[i].members)
+      registrations.push_back("/drill/" + std::to_string(i) + "=" + member);
+  }
+  const ZooKeeperServer zooKeeper(registrations);
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(std::to_string(i))), HasSubstr(cases[i].outcome))
+        << "case " << i;
+}
+
+TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
+  SKIP_WITHOUT_ZOOKEEPER();
+  // Without a quorum, ZooKeeper accepts a connection and closes it. A Drill server does so on ZooKeeper's
+  // request.
+  const DrillServer server, withoutQuorum, silent({"--fault", "silence@0"});
+  const ZooKeeperServer zooKeeper({"/drill/one=" + Online(server)});
+  const std::string member = zooKeeper.GetAddress();
+  const struct {
+    std::string quorum, id, outcome;
+  } cases[] = {
+      {"127.0.0.1:1, " + member + " ,127.0.0.1:2", "one", "connected"},
+      {"127.0.0.1:" + silent.port + "," + member, "one", "connected"},
+      {member, "drill/one", "connected"},
+      {member, "/drill/one/", "connected"},
+      {member + ",nowhere.invalid:2181", "two", "/drill/two doesn't exist"},
+      {"127.0.0.1:1", "one", "Connection refused"},
+      {"127.0.0.1:" + withoutQuorum.port, "one", "no quorum"},
+      {"127.0.0.1:" + silent.port, "one", "in time"},
+  };
+  for (const auto& one : cases)
+    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(one.id, "ZKQuorum=" + one.quorum)), HasSubstr(one.outcome))
+        << one.quorum << " " << one.id;
+}
+
+// The servers are slow enough for several attempts to be under way at once.
+TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
+  SKIP_WITHOUT_ZOOKEEPER();
+  const DrillServer current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
+      old({"--user", "ada:secret", "--handshake-delay", "0.3", "--version", "1.9.0"});
+  const ZooKeeperServer zooKeeper(Repeat(20, "/drill/" + current.port + "=" + Online(current),
+                                         Repeat(20, "/drill/" + old.port + "=" + Online(old))));
+  for (const DrillServer* server : {&current, &old}) {
+    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(server->port, "PWD=wrong;" + kAda)),
+                testing::StartsWith("28000"));
+    Application observer(zooKeeper.ReachCluster(server->port, kAda));
+    ASSERT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS);
+    ASSERT_EQ(SQLFetch(observer.statement), SQL_SUCCESS);
+    EXPECT_EQ(observer.GetText(2), "1");
+  }
+}
+
+}  // namespace
+}  // namespace Kovra
