@@ -1,4 +1,5 @@
-// What the way into the driver costs: handle look-up, logging that is off, diagnostics, the frame of a function.
+// What the way into the driver costs: handle look-up, logging that is off, diagnostics, the frame of a
+// function.
 
 #include <benchmark/benchmark.h>
 

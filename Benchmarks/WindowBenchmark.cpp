@@ -1,5 +1,5 @@
-// The first picture of the window for a new data source, beside that of an empty dialog of GTK. Needs a screen:
-// xvfb-run build/release/bin/WindowBenchmark
+// The first picture of the window for a new data source, beside that of an empty dialog of GTK. Needs a
+// screen: xvfb-run build/release/bin/WindowBenchmark
 
 #include <benchmark/benchmark.h>
 #include <gtk/gtk.h>

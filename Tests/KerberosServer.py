@@ -1,14 +1,12 @@
 #!/usr/bin/python3
 """A Kerberos server for tests.
 
-    KerberosServer.py FOLDER USER SERVICE/HOST...
+    KerberosServer.py USER SERVICE/HOST...
 
 knows a user and some services, listens on a free port of 127.0.0.1, and ends when its standard input does. It prints
 what the environment needs, one NAME=VALUE a line, then an empty line: its configuration, the services' keys, and the
-user's ticket, which can be forwarded. The server itself is Debian's, which the first start puts into FOLDER: installed
-as a package it would run for the whole machine.
+user's ticket, which can be forwarded. The server itself is Debian's, which "./install-packages --tests" unpacks.
 """
-import fcntl
 import os
 import socket
 import subprocess
@@ -16,7 +14,7 @@ import sys
 import tempfile
 from pathlib import Path
 
-PACKAGES = ["krb5-kdc", "krb5-admin-server", "libverto1", "libverto-libev1", "libev4"]
+PACKAGES = Path(os.environ.get("XDG_CACHE_HOME") or Path.home() / ".cache") / "halvo/kerberos"
 REALM = "TEST.EXAMPLE"
 CONFIGURATION = """
 [libdefaults]
@@ -41,62 +39,48 @@ CONFIGURATION = """
 """
 
 
-def unpack(folder):
-    """Only one of those that start at the same time does it."""
-    folder.mkdir(parents=True, exist_ok=True)
-    with open(folder / "lock", "w") as lock:
-        fcntl.flock(lock, fcntl.LOCK_EX)
-        if not (folder / "complete").exists():
-            download = ["apt-get", "download", "-qq", "-o", "APT::Sandbox::User=root", *PACKAGES]
-            if subprocess.run(download, cwd=folder, stdout=sys.stderr).returncode != 0:  # the lists may be old
-                subprocess.run(["apt-get", "update", "-qq"], stdout=sys.stderr)
-                subprocess.run(download, cwd=folder, check=True, stdout=sys.stderr)
-            for package in folder.glob("*.deb"):
-                subprocess.run(["dpkg", "-x", package, folder], check=True)
-            (folder / "complete").touch()
-
-
-def configure(packages, folder):
+def configure(folder):
     """With a port that is free now."""
     with socket.socket() as any_port:
         any_port.bind(("127.0.0.1", 0))
         port = any_port.getsockname()[1]
-    plugins = next(packages.glob("usr/lib/*/krb5/plugins/kdb"))
+    plugins = next(PACKAGES.glob("usr/lib/*/krb5/plugins/kdb"))
     (folder / "krb5.conf").write_text(CONFIGURATION.format(realm=REALM, port=port, folder=folder, plugins=plugins))
 
 
-def start(packages, folder):
+def start(folder):
     """The server, once it answers. Another process can take its port before, then it looks for the next."""
     for _ in range(10):
-        server = subprocess.Popen([packages / "usr/sbin/krb5kdc", "-n"], stderr=subprocess.PIPE, text=True)
+        server = subprocess.Popen([PACKAGES / "usr/sbin/krb5kdc", "-n"], stderr=subprocess.PIPE, text=True)
         said = []
         for line in server.stderr:
             said.append(line)
             if "commencing operation" in line:
                 return server
         server.wait()
-        configure(packages, folder)
+        configure(folder)
     sys.exit("The Kerberos server doesn't start: " + "".join(said))
 
 
 def main():
-    packages, user, services = Path(sys.argv[1]).absolute(), sys.argv[2], sys.argv[3:]
-    unpack(packages)
-    programs = packages / "usr/sbin"
+    user, services = sys.argv[1], sys.argv[2:]
+    if not PACKAGES.exists():
+        sys.exit("The Kerberos server is missing; run ./install-packages --tests.")
+    programs = PACKAGES / "usr/sbin"
     with tempfile.TemporaryDirectory() as name:
         folder = Path(name)
         environment = {"KRB5_CONFIG": f"{folder}/krb5.conf", "KRB5_KTNAME": f"{folder}/services.keytab",
                        "KRB5CCNAME": f"FILE:{folder}/tickets"}
         os.environ.update(environment, KRB5_KDC_PROFILE=f"{folder}/krb5.conf",
-                          LD_LIBRARY_PATH=str(next(packages.glob("usr/lib/*/libverto.so.1")).parent))
-        configure(packages, folder)
+                          LD_LIBRARY_PATH=str(next(PACKAGES.glob("usr/lib/*/libverto.so.1")).parent))
+        configure(folder)
         commands = [f"addprinc -clearpolicy -randkey {user}", f"ktadd -k {folder}/user.keytab {user}"]
         for service in services:
             commands += [f"addprinc -clearpolicy -randkey {service}", f"ktadd -k {folder}/services.keytab {service}"]
         for command, text in (([programs / "kdb5_util", "create", "-s", "-P", "secret"], ""),
                               ([programs / "kadmin.local"], "\n".join(commands))):
             subprocess.run(command, check=True, input=text, text=True, stdout=subprocess.DEVNULL)
-        server = start(packages, folder)
+        server = start(folder)
         try:
             subprocess.run(["kinit", "-k", "-t", folder / "user.keytab", user], check=True)
             print(*(f"{name}={value}" for name, value in environment.items()), "", sep="\n", flush=True)

@@ -7,6 +7,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -50,6 +51,17 @@ class ServerProcess {
     return line;
   }
 
+  // Reads lines of the form NAME=VALUE up to the next empty line.
+  std::map<std::string, std::string> ReadVariables() {
+    std::map<std::string, std::string> variables;
+    for (std::string line = ReadLine(); !line.empty(); line = ReadLine()) {
+      const std::size_t end = line.find('=');
+      variables[line.substr(0, end)] = line.substr(end + 1);
+    }
+    if (variables.empty()) throw std::runtime_error("The server didn't start.");
+    return variables;
+  }
+
  private:
   pid_t m_process = 0;
   int m_input = -1;
@@ -82,16 +94,12 @@ class DrillServer {
 class KerberosServer {
  public:
   explicit KerberosServer(const std::vector<std::string>& services) : m_process(GetCommand(services)) {
-    for (std::string line = m_process.ReadLine(); !line.empty(); line = m_process.ReadLine()) {
-      const std::size_t end = line.find('=');
-      setenv(line.substr(0, end).c_str(), line.substr(end + 1).c_str(), 1);
-    }
+    for (const auto& [name, value] : m_process.ReadVariables()) setenv(name.c_str(), value.c_str(), 1);
   }
 
  private:
   static std::vector<std::string> GetCommand(const std::vector<std::string>& services) {
-    std::vector<std::string> command{PROJECT_FOLDER "/Tests/KerberosServer.py", BUILD_FOLDER "/kerberos",
-                                     "ada"};
+    std::vector<std::string> command{PROJECT_FOLDER "/Tests/KerberosServer.py", "ada"};
     command.insert(command.end(), services.begin(), services.end());
     return command;
   }

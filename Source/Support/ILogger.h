@@ -21,9 +21,7 @@ class ILogger {
   void SetLogLevel(LogLevel level) { m_level = level; }
   bool IsOn(LogLevel level) const { return level <= GetLogLevel(); }
   // By the log or by the trace.
-  bool IsWanted(LogLevel level) const {
-    return IsTraceOn() || IsOn(level);
-  }
+  bool IsWanted(LogLevel level) const { return IsTraceOn() || IsOn(level); }
 
   // See KOVRA_LOG for lines whose arguments take time to make.
   [[gnu::format(printf, 6, 7)]] void Log(LogLevel level, const char* nameSpace, const char* className,

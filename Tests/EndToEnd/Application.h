@@ -15,11 +15,12 @@ inline SQLCHAR* ToSql(const std::string& text) {
   return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
 }
 
-// A query that takes longer than anybody waits. Any Drill server has this table.
+// Returns a query with a trillion rows. With inner joins, a real server would run out of memory within
+// seconds.
 inline std::string MakeEndlessQuery(const std::string& columns) {
   std::string query = "SELECT " + columns + " FROM cp.`employee.json` AS a";
   for (const char* table : {"b", "c", "d"})
-    query += std::string(" JOIN cp.`employee.json` AS ") + table + " ON MOD(a.employee_id, 1) = MOD(" +
+    query += std::string(" LEFT JOIN cp.`employee.json` AS ") + table + " ON MOD(a.employee_id, 1) = MOD(" +
              table + ".employee_id, 1)";
   return query;
 }
@@ -37,6 +38,22 @@ inline std::string ReachServer(const std::string& address, const std::string& se
   const std::size_t colon = address.rfind(':');
   return settings + ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=" + address.substr(0, colon) +
          ";Port=" + address.substr(colon + 1) + ";AuthenticationType=No Authentication";
+}
+
+// Tries to connect. Returns the diagnostic of the failure, or "connected".
+inline std::string GetRefusal(const std::string& connectionString) {
+  SQLHENV environment;
+  SQLHDBC connection;
+  SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
+  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  const SQLRETURN result = SQLDriverConnect(connection, nullptr, ToSql(connectionString), SQL_NTS, nullptr, 0,
+                                            nullptr, SQL_DRIVER_NOPROMPT);
+  const std::string text = result == SQL_ERROR ? GetDiagnostic(SQL_HANDLE_DBC, connection) : "connected";
+  SQLDisconnect(connection);
+  SQLFreeHandle(SQL_HANDLE_DBC, connection);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
+  return text;
 }
 
 // What every application has: an environment, a connection, a statement. Connects at once.

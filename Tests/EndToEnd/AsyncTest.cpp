@@ -32,7 +32,7 @@ SQLRETURN Execute(SQLHSTMT statement, const std::string& sql) {
 std::string GetDiagnostics(SQLHSTMT statement) {
   std::string all, one;
   for (SQLSMALLINT i = 1; !(one = GetDiagnostic(SQL_HANDLE_STMT, statement, i)).empty(); ++i)
-    all += one + '\n';
+    all += one.substr(0, one.find("[Error Id:")) + '\n';  // a real server gives each error a new id
   return all;
 }
 

@@ -7,11 +7,13 @@
 #include <string_view>
 #include <vector>
 
+#include "PrivateConfiguration.h"
+
 // What MisuseTest passes to the driver: sense and nonsense, side by side.
 namespace Kovra::Misuse {
 
 // The first three give many rows of many columns.
-inline constexpr std::string_view kQueries[] = {
+inline constexpr std::string_view kSampleQueries[] = {
     "SELECT a.* FROM sample.types a, sample.types b, sample.types c",
     "SELECT * FROM sample.types ORDER BY id DESC",
     "WITH RECURSIVE t(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM t WHERE n < 999) SELECT * FROM t, "
@@ -26,6 +28,23 @@ inline constexpr std::string_view kQueries[] = {
     "/* open",
     "",
 };
+inline constexpr std::string_view kRealServerQueries[] = {
+    "SELECT * FROM cp.`employee.json`",
+    "SELECT CAST(birth_date AS DATE), CAST(hire_date AS TIMESTAMP), CAST(salary AS DECIMAL(20, 2)), "
+    "CAST(store_id AS INT), CAST(salary AS FLOAT), store_id > 5, CONVERT_TO(full_name, 'UTF8'), "
+    "TIME '10:20:30.5', INTERVAL '1-2' YEAR TO MONTH, INTERVAL '3' DAY FROM cp.`employee.json`",
+    "SELECT split(full_name, ' '), CAST(NULL AS INT), 'é🌍', salary FROM cp.`employee.json`",
+    "SELECT * FROM cp.`employee.json` WHERE employee_id < 0",
+    "CREATE TEMPORARY TABLE misuse AS SELECT 1 AS n",
+    "SELECT * FROM misuse",
+    "DROP TABLE misuse",
+    "SHOW SCHEMAS",
+    "SELECT missing FROM nowhere",
+    "SELECT 1; -- it's",
+    "/* open",
+    "",
+};
+inline const auto& kQueries = IsRealServer() ? kRealServerQueries : kSampleQueries;
 
 // The first four connect.
 inline constexpr std::string_view kConnectionStrings[] = {

@@ -67,8 +67,6 @@ int ReadVariable(const char* name, int otherwise) {
   return text ? std::atoi(text) : otherwise;
 }
 
-using Misuse = SampleData;
-
 template <class Round>
 void PlayRounds(int count, Round playRound) {
   count = ReadVariable("MISUSE_ROUNDS", count);
@@ -80,12 +78,12 @@ void PlayRounds(int count, Round playRound) {
   }
 }
 
-TEST_F(Misuse, EndsInAnAnswer) {
+TEST(Misuse, EndsInAnAnswer) {
   const bool isVerbose = ReadVariable("MISUSE_ROUNDS", 0) == 1;
   PlayRounds(5, [&](Board& board, int seed) { Player(board, seed, true, isVerbose).Play(kFunctions, 2000); });
 }
 
-TEST_F(Misuse, ByManyThreadsEndsInAnswers) {
+TEST(Misuse, ByManyThreadsEndsInAnswers) {
   PlayRounds(2, [](Board& board, int seed) {
     // unixODBC's library isn't ready for its first calls to come at once.
     Player(board, seed, false).Play(kFunctions, 1);

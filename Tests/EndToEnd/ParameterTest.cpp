@@ -368,14 +368,12 @@ TEST(ParameterTypes, BindAsTheyConvert) {
   }
 }
 
-using ParametersOfDrill = SampleData;
-
-TEST_F(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
+TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
   Application application;
   SQLHSTMT const statement = application.statement;
   SQLSMALLINT count = 7;
   for (const char* marker : {"?", "?1", ":a", "@a", "$a"}) {
-    const std::string sql = std::string("SELECT ") + marker + " AS value";
+    const std::string sql = std::string("SELECT ") + marker + " AS v";
     SQLRETURN result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
     if (result == SQL_SUCCESS) {
       EXPECT_EQ(SQLNumParams(statement, &count), SQL_SUCCESS);
@@ -383,8 +381,8 @@ TEST_F(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
       result = SQLExecute(statement);
     }
     EXPECT_EQ(result, SQL_ERROR) << marker;
-    EXPECT_NE(application.GetError().find("Drill takes no parameters"), std::string::npos)
-        << application.GetError();
+    const char* const reason = IsRealServer() ? " ERROR: " : "Drill takes no parameters";
+    EXPECT_NE(application.GetError().find(reason), std::string::npos) << application.GetError();
   }
   std::vector<SQLLEN> lengths(1000, SQL_DATA_AT_EXEC);
   std::vector<SQLUSMALLINT> status(1000, 77);
@@ -395,7 +393,7 @@ TEST_F(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
   EXPECT_EQ(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 5, 0, nullptr, 5,
                              lengths.data()),
             SQL_SUCCESS);
-  EXPECT_EQ(application.Ask("SELECT '?, :a' AS value -- ?"), "?, :a");
+  EXPECT_EQ(application.Ask("SELECT '?, :a' AS v -- ?"), "?, :a");
   EXPECT_EQ(processed, 1000u);
   EXPECT_EQ(std::ranges::count(status, SQL_PARAM_SUCCESS), 1000);
 }

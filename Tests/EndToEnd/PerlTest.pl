@@ -1,20 +1,41 @@
-# The catalog methods of Perl's DBI.
+# Tests the driver through Perl's DBI, which prepares every statement. The argument, Embedded or RealServer, selects
+# the tests.
 use strict;
 use warnings;
 use DBI;
 use Test::More;
 
-my $connection = DBI->connect('dbi:ODBC:Drill Sample', '', '', {RaiseError => 1, PrintError => 0});
-my @table = (undef, 'cp', 'employee.json');
-my $count = sub { scalar @{$_[0]->fetchall_arrayref} };
+sub connect_to { DBI->connect("dbi:ODBC:DSN=Drill Sample;$_[0]", '', '', {RaiseError => 1, PrintError => 0}) }
 
-is_deeply([$connection->tables(undef, 'cp')], ['`DRILL`.`cp`.`employee.json`'], 'tables');
-is($count->($connection->table_info('%', '', '')), 1, 'catalogs');
-is($count->($connection->table_info('', '%', '')), 3, 'schemas');
-is($count->($connection->table_info('', '', '', '%')), 4, 'table types');
-is($count->($connection->column_info(@table, '%')), 11, 'columns');
-is($count->($connection->primary_key_info(@table)), 0, 'primary keys');
-is($count->($connection->foreign_key_info(@table, undef, undef, undef)), 0, 'foreign keys');
-is($count->($connection->statistics_info(@table, 1, 1)), 0, 'statistics');
-is(@{$connection->type_info_all}, 1 + 34, 'types, behind the names of their columns');
+sub test_embedded {
+  my $connection = connect_to('');
+  my @table = (undef, 'cp', 'employee.json');
+  my $count = sub { scalar @{$_[0]->fetchall_arrayref} };
+
+  is_deeply([$connection->tables(undef, 'cp')], ['`DRILL`.`cp`.`employee.json`'], 'tables');
+  is($count->($connection->table_info('%', '', '')), 1, 'catalogs');
+  is($count->($connection->table_info('', '%', '')), 3, 'schemas');
+  is($count->($connection->table_info('', '', '', '%')), 4, 'table types');
+  is($count->($connection->column_info(@table, '%')), 11, 'columns');
+  is($count->($connection->primary_key_info(@table)), 0, 'primary keys');
+  is($count->($connection->foreign_key_info(@table, undef, undef, undef)), 0, 'foreign keys');
+  is($count->($connection->statistics_info(@table, 1, 1)), 0, 'statistics');
+  is(@{$connection->type_info_all}, 1 + 34, 'types, behind the names of their columns');
+}
+
+sub test_real_server {
+  my ($host, $port) = split /:/, $ENV{DRILL_SERVER};
+  my $connection = connect_to("Host=$host;Port=$port");
+  my $query = 'SELECT full_name, {fn LENGTH(full_name)} AS letters FROM cp.`employee.json` WHERE employee_id = 1';
+
+  is_deeply($connection->selectrow_hashref($query), {full_name => 'Sheri Nowmer', letters => 12}, 'a row');
+  $connection->do("CREATE VIEW dfs.tmp.perl_view AS $query");
+  is_deeply([$connection->tables(undef, 'dfs.tmp', 'perl%')], ['`DRILL`.`dfs.tmp`.`perl_view`'], 'tables');
+  is_deeply([map { $_->[3] } @{$connection->column_info(undef, 'dfs.tmp', 'perl_view', '%')->fetchall_arrayref}],
+    ['full_name', 'letters'], 'columns');
+  $connection->do('DROP VIEW dfs.tmp.perl_view');
+  ok(!eval { $connection->prepare('SELECT * FROM nonsense')->execute } && $@ =~ /not found/, 'an error');
+}
+
+$ARGV[0] eq 'RealServer' ? test_real_server() : test_embedded();
 done_testing();

@@ -1,4 +1,4 @@
-# What pyodbc makes of the sample data: every column has the Python type that its users expect.
+# Tests the driver through pyodbc. The argument, Embedded or RealServer, selects the tests.
 import datetime
 import decimal
 import os
@@ -9,7 +9,7 @@ import pyodbc
 TEST_DRIVER = os.environ["TEST_DRIVER"]
 
 
-class PythonTest(unittest.TestCase):
+class Embedded(unittest.TestCase):
     def test_every_type(self):
         # pyodbc knows no intervals.
         connection = pyodbc.connect("DSN=Drill Sample;CastIntervalToVarchar=1")
@@ -58,6 +58,37 @@ class PythonTest(unittest.TestCase):
     def test_errors_say_why(self):
         with self.assertRaisesRegex(pyodbc.Error, "no such column: nonsense"):
             pyodbc.connect("DSN=Drill Sample").execute("SELECT nonsense")
+
+
+class RealServer(unittest.TestCase):
+    def setUp(self):
+        host, port = os.environ["DRILL_SERVER"].split(":")
+        self.cursor = pyodbc.connect(f"DSN=Drill Sample;Host={host};Port={port};CastIntervalToVarchar=1",
+                                     autocommit=True).cursor()
+
+    def test_every_type(self):
+        values = {
+            "true": True, "CAST(3 AS INT)": 3, "9223372036854775807": 2**63 - 1, "CAST(1.5 AS FLOAT)": 1.5,
+            "CAST(2.25 AS DOUBLE)": 2.25, "CAST('12.5' AS DECIMAL(38, 10))": decimal.Decimal("12.5"),
+            "DATE '2024-02-29'": datetime.date(2024, 2, 29), "TIME '10:20:30.5'": datetime.time(10, 20, 30, 500000),
+            "TIMESTAMP '2024-02-29 10:20:30.5'": datetime.datetime(2024, 2, 29, 10, 20, 30, 500000),
+            "INTERVAL '1-2' YEAR TO MONTH": "1 year 2 months ", "'Grüße, 世界 🌍'": "Grüße, 世界 🌍",
+            "CONVERT_TO('ab', 'UTF8')": b"ab", "CAST(NULL AS INT)": None,
+            "'" + "🌍" * 1500 + "'": "🌍" * 1500}  # pyodbc reads this string in several parts
+        row = self.cursor.execute("SELECT " + ", ".join(values)).fetchone()
+        self.assertEqual([(type(value), value) for value in row], [(type(value), value) for value in values.values()])
+
+    def test_catalog_methods(self):
+        self.cursor.execute(
+            "CREATE VIEW dfs.tmp.python_view AS SELECT CAST(1 AS INT) AS id, CAST('Ada' AS VARCHAR(9)) AS name")
+        self.addCleanup(self.cursor.execute, "DROP VIEW dfs.tmp.python_view")
+        self.assertEqual([row[1:4] for row in self.cursor.tables("python%")], [("dfs.tmp", "python_view", "VIEW")])
+        self.assertEqual([(row.column_name, row.data_type) for row in self.cursor.columns("python_view")],
+                         [("id", pyodbc.SQL_INTEGER), ("name", pyodbc.SQL_VARCHAR)])
+
+    def test_errors_say_why(self):
+        with self.assertRaisesRegex(pyodbc.Error, "Object 'nonsense' not found"):
+            self.cursor.execute("SELECT * FROM nonsense")
 
 
 if __name__ == "__main__":

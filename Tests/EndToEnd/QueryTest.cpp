@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <thread>
 #include <vector>
 
@@ -22,7 +23,7 @@ std::string Numbers(int count) {
          ids + ") AS ids) AS numbers WHERE n <= " + std::to_string(count);
 }
 
-TEST_F(SampleData, FunctionEscapesAndDoublesAreWhatSettingsAskFor) {
+TEST(Query, FunctionEscapesAndDoublesAreWhatSettingsAskFor) {
   Application application("DSN=Drill Sample;UseCustomSqlToCConverter=1;AdvancedProperties={ConvertToCast=1}");
   EXPECT_EQ(application.Ask("SELECT {fn ABS(-5)}"), "5");
   EXPECT_EQ(application.Ask("SELECT {fn CONVERT('3.141592653589793', SQL_DOUBLE)}"), "3.141592653589793");
@@ -187,7 +188,7 @@ TEST_F(SampleData, ALostConnectionEndsTheRows) {
 TEST(Query, APreparedStatementCanBeDescribedAndExecutedAgain) {
   Application application;
   SQLHSTMT statement = application.statement;
-  ASSERT_EQ(SQLPrepare(statement, ToSql(Numbers(100) + "; -- and a comment"), SQL_NTS), SQL_SUCCESS)
+  ASSERT_EQ(SQLPrepare(statement, ToSql(Numbers(100) + " -- and a comment"), SQL_NTS), SQL_SUCCESS)
       << application.GetError();
   for (const int rowsToRead : {100, 3, 0, 100}) {
     SQLSMALLINT columns = 0, type = 0;
@@ -219,42 +220,51 @@ TEST(Query, AnEmptyResultHasColumnsAndNoRows) {
   EXPECT_EQ(SQLFetch(application.statement), SQL_NO_DATA);
 }
 
-TEST_F(SampleData, AChangeHappensOnce) {
+// A second CREATE TABLE would fail, because the table exists.
+TEST(Query, AChangeHappensOnce) {
   Application application;
-  for (const char* sql : {"DROP TABLE IF EXISTS work.t", "CREATE TABLE work.t(n INTEGER)"}) {
-    ASSERT_TRUE(SQL_SUCCEEDED(application.Execute(sql))) << application.GetError();
+  for (const bool isPrepared : {true, false}) {
+    const std::string table = std::string(IsRealServer() ? "dfs.tmp" : "work") + ".created_once",
+                      sql = "CREATE TABLE " + table + " AS SELECT 7 AS n";
+    if (isPrepared) {
+      ASSERT_EQ(SQLPrepare(application.statement, ToSql(sql), SQL_NTS), SQL_SUCCESS)
+          << application.GetError();
+      SQLSMALLINT columns = 0;
+      SQLNumResultCols(application.statement, &columns);  // some drivers run the statement to find out
+    }
+    ASSERT_TRUE(SQL_SUCCEEDED(isPrepared ? SQLExecute(application.statement) : application.Execute(sql)))
+        << application.GetError();
+    application.Close();
+    EXPECT_EQ(application.Ask("SELECT SUM(n) FROM " + table), "7");
+    ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("DROP TABLE " + table))) << application.GetError();
     application.Close();
   }
-  ASSERT_EQ(SQLPrepare(application.statement, ToSql("INSERT INTO work.t VALUES (1)"), SQL_NTS), SQL_SUCCESS)
-      << application.GetError();
-  SQLSMALLINT columns = 0;
-  SQLNumResultCols(application.statement, &columns);  // makes some drivers run the statement to find out
-  ASSERT_TRUE(SQL_SUCCEEDED(SQLExecute(application.statement))) << application.GetError();
-  application.Close();
-  ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("INSERT INTO work.t VALUES (2)"))) << application.GetError();
-  application.Close();
-  EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM work.t"), "2");
 }
 
 TEST(Query, CanBeCancelledFromAnotherThread) {
-  // A row takes its time, so that the request comes while the driver waits for one and not between two calls.
   Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
-  for (const char* moment : {"preparing", "executing", "fetching"}) {
+  const SQLHSTMT statement = application.statement;
+  const std::string count = MakeEndlessQuery("COUNT(*)"), rows = MakeEndlessQuery("a.employee_id");
+  const std::pair<const char*, std::function<SQLRETURN()>> moments[] = {
+      {"preparing", [&] { return SQLPrepare(statement, ToSql(count), SQL_NTS); }},
+      {"executing", [&] { return application.Execute(count); }},
+      {"fetching", [&] { return SQLFetch(statement); }},
+  };
+  for (const auto& [moment, call] : moments) {
     SCOPED_TRACE(moment);
-    const std::string query =
-        MakeEndlessQuery(moment == std::string("fetching") ? "a.employee_id" : "COUNT(*)");
-    std::thread canceller([&] {
-      std::this_thread::sleep_for(200ms);
-      SQLCancel(application.statement);
+    if (moment == std::string("fetching")) {
+      ASSERT_EQ(application.Execute(rows), SQL_SUCCESS) << application.GetError();
+    }
+    // A real server may answer before the request to cancel comes, so both threads repeat their calls.
+    std::jthread canceller([&](std::stop_token stop) {
+      for (; !stop.stop_requested(); std::this_thread::sleep_for(20ms)) SQLCancel(statement);
     });
-    SQLRETURN result = moment == std::string("preparing")
-                           ? SQLPrepare(application.statement, ToSql(query), SQL_NTS)
-                           : application.Execute(query);
-    while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
-    canceller.join();
+    SQLRETURN result;
+    while ((result = call()) == SQL_SUCCESS) continue;
+    canceller = {};
     EXPECT_EQ(result, SQL_ERROR);
     EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
-    SQLFreeStmt(application.statement, SQL_CLOSE);
+    SQLFreeStmt(statement, SQL_CLOSE);
     EXPECT_EQ(application.Ask("SELECT 42"), "42");
   }
 }
@@ -287,7 +297,8 @@ TEST(Query, TwoStatementsShareARowDescriptor) {
 }
 
 TEST(Query, ManyThreadsShareConnections) {
-  constexpr int kConnections = 4, kThreads = 16, kRounds = 20;
+  constexpr int kConnections = 4, kThreads = 16;
+  const int rounds = IsRealServer() ? 3 : 20;  // a real server needs 0.1 s to plan each query
   std::vector<std::unique_ptr<Application>> applications;
   for (int i = 0; i < kConnections; ++i) {
     applications.push_back(
@@ -302,7 +313,7 @@ TEST(Query, ManyThreadsShareConnections) {
   for (int i = 0; i < kThreads; ++i) {
     threads.emplace_back([&, i] {
       Application& application = *applications[i % kConnections];
-      for (int round = 0; round < kRounds; ++round) {
+      for (int round = 0; round < rounds; ++round) {
         SQLHSTMT statement;
         ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &statement), SQL_SUCCESS);
         SQLSetCursorName(statement, ToSql("cursor" + std::to_string(i) + "_" + std::to_string(round)),

@@ -127,7 +127,6 @@ TEST(SaslPluginsDeathTest, StayWhatTheFirstConnectionChose) {
   };
   EXPECT_EXIT(connectTwice("1", "0"), testing::ExitedWithCode(0),
               "^/.*/saslSSPI:/.*/sasl2\\|/.*/saslSSPI:/.*/sasl2$");
-  if (!dlopen("libgssapi_krb5.so.2", RTLD_LAZY)) GTEST_SKIP() << "There is no Kerberos on this machine.";
   EXPECT_EXIT(connectTwice("0", "1"), testing::ExitedWithCode(0),
               "^/.*/saslGSSAPI:/.*/sasl2\\|28000 .*\\(40005\\)");
 }

@@ -50,7 +50,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   const HVTypeFactoryProvider m_customTypes;
   HVConnectionSettings m_settings;
   std::atomic<bool> m_usesCustomTypes = false;  // as the settings say; descriptors ask at any time
-  std::unique_ptr<HalvoClient> m_client;  // while connected
+  std::unique_ptr<HalvoClient> m_client;        // while connected
 };
 
 }  // namespace Kovra::Halvo

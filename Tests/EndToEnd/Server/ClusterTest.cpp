@@ -17,7 +17,6 @@ Options Repeat(std::size_t count, const std::string& member, Options others = {}
 
 // Members are tried in random order, so the bad ones outnumber the good one.
 TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
-  SKIP_WITHOUT_ZOOKEEPER();
   const DrillServer healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
       stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
   const struct {
@@ -47,7 +46,6 @@ TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
 }
 
 TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
-  SKIP_WITHOUT_ZOOKEEPER();
   // Without a quorum, ZooKeeper accepts a connection and closes it. A Drill server does so on ZooKeeper's
   // request.
   const DrillServer server, withoutQuorum, silent({"--fault", "silence@0"});
@@ -72,7 +70,6 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
 
 // The servers are slow enough for several attempts to be under way at once.
 TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
-  SKIP_WITHOUT_ZOOKEEPER();
   const DrillServer current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
       old({"--user", "ada:secret", "--handshake-delay", "0.3", "--version", "1.9.0"});
   const ZooKeeperServer zooKeeper(Repeat(20, "/drill/" + current.port + "=" + Online(current),

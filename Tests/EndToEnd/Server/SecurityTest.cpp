@@ -79,7 +79,6 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
 }
 
 TEST(Security, ANulInAHostNameFromZooKeeperIsRefused) {
-  SKIP_WITHOUT_ZOOKEEPER();
   const DrillServer server(GetCertificates().Issue("DNS:elsewhere"));
   const ZooKeeperServer zooKeeper({"/drill/forged=localhost%00.example:" + server.port + ":1"});
   EXPECT_THAT(

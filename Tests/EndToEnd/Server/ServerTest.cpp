@@ -211,7 +211,6 @@ TEST(Server, KerberosProvesWhoIsWho) {
 }
 
 TEST(Server, IsFoundThroughZooKeeper) {
-  SKIP_WITHOUT_ZOOKEEPER();
   const DrillServer server;
   const std::string running = "127.0.0.1:" + server.port;
   const ZooKeeperServer zooKeeper({"/drill/drillbits1=" + running + ":1", "/drill/drillbits1=127.0.0.1:1:1",

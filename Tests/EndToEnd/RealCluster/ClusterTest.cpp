@@ -1,0 +1,128 @@
+#include <signal.h>
+
+#include "Certificates.h"
+#include "EndToEnd/RealServer/RealServer.h"
+
+namespace Kovra {
+namespace {
+
+// Real Drill servers that run as long as this object lives. `settings` are lines of their configuration.
+class RealCluster {
+ public:
+  explicit RealCluster(const std::vector<std::string>& settings, int servers = 1)
+      : m_process(GetCommand(settings, servers)), m_variables(m_process.ReadVariables()) {}
+
+  std::string Reach(const std::string& settings) const {
+    return ReachServer(m_variables.at("DRILL_SERVER"), settings);
+  }
+  std::string ReachThroughZooKeeper() const {
+    return Reach("ConnectionType=ZooKeeper;ZKClusterID=drillbits1;ZKQuorum=" +
+                 m_variables.at("DRILL_ZOOKEEPER"));
+  }
+
+  // Kills the server that Reach connects to.
+  void KillFirstServer() const { kill(std::stoi(m_variables.at("DRILL_PIDS")), SIGKILL); }
+  bool IsFirstServer(const std::string& port) const {
+    return m_variables.at("DRILL_SERVER").ends_with(':' + port);
+  }
+
+ private:
+  static std::vector<std::string> GetCommand(const std::vector<std::string>& settings, int servers) {
+    std::vector<std::string> command{PROJECT_FOLDER "/drill-server", "--no-download",
+                                     "--servers=" + std::to_string(servers)};
+    for (const std::string& setting : settings) command.push_back("--set=" + setting);
+    return command;
+  }
+
+  ServerProcess m_process;
+  const std::map<std::string, std::string> m_variables;
+};
+
+TEST(RealCluster, PlainLoginOverTlsActsForAnotherUser) {
+  const Certificates certificates;
+  const std::vector<std::string> issued = certificates.Issue();
+  const TemporaryFolder folder;
+  const std::string keyStore = folder.GetPath("server.p12"), passwords = folder.GetPath("htpasswd");
+  const std::string commands = "openssl pkcs12 -export -passout pass:secret -in " + issued[1] + " -inkey " +
+                               issued[2] + " -out " + keyStore +
+                               " && echo \"ada:$(openssl passwd -apr1 secret)\" >" + passwords;
+  ASSERT_EQ(std::system(commands.c_str()), 0);
+  const RealCluster cluster({
+      R"(security.user.auth { enabled: true, impl: htpasswd, htpasswd.path: ")" + passwords + R"(" })",
+      "security.user.encryption.ssl.enabled: true",
+      R"(ssl { keyStoreType: PKCS12, keyStorePassword: secret, protocol: "TLSv1.3" })",
+      R"(ssl.keyStorePath: ")" + keyStore + '"',
+      "impersonation.enabled: true",
+      R"(options.exec.impersonation.inbound_policies: """[{proxy_principals: {users: ["ada"]},)"
+      R"( target_principals: {users: ["bob"]}}]""")",
+  });
+  const std::string login =
+      ";AuthenticationType=Plain;UID=ada;PWD=secret;DelegationUID=bob;SSL=1;TrustedCerts=" +
+      certificates.GetAuthority();
+
+  Application application(cluster.Reach(login));
+  EXPECT_EQ(application.Ask("SELECT SESSION_USER"), "bob");
+  EXPECT_THAT(GetRefusal(cluster.Reach("PWD=wrong" + login)), testing::StartsWith("28000"));
+  EXPECT_THAT(GetRefusal(cluster.Reach("DelegationUID=carol" + login)), testing::StartsWith("28000"));
+  EXPECT_THAT(GetRefusal(cluster.Reach("SSL=0" + login)), testing::StartsWith("08S01"));
+}
+
+TEST(RealCluster, KerberosEncryptsTheConnection) {
+  const KerberosServer kerberos({"drill/localhost"});
+  const RealCluster cluster({
+      "security.user.auth.enabled: true",
+      R"(security.auth { mechanisms: [KERBEROS], principal: "drill/localhost@TEST.EXAMPLE" })",
+      R"(security.auth.keytab: ")" + GetServerVariable("KRB5_KTNAME") + '"',
+      "security.user.encryption.sasl.enabled: true",
+      "http.enabled: false",
+  });
+
+  Application application(cluster.Reach(
+      "AuthenticationType=Kerberos;KrbServiceHost=localhost;AdvancedProperties={EnforceSaslEncrypt=1}"));
+  EXPECT_EQ(application.Ask("SELECT SESSION_USER"), "ada");
+  // This result is larger than one encrypted chunk.
+  for (const Execution execution : kExecutions)
+    EXPECT_EQ(Query(application, "SELECT * FROM cp.`employee.json`", execution).rows.size(), 1155u);
+}
+
+// The join keys spread this query's 400 million rows over the fragments of all servers.
+const std::string kDistributedQuery =
+    "SELECT a.full_name FROM cp.`employee.json` a"
+    " LEFT JOIN cp.`employee.json` b ON MOD(a.employee_id, 16) = MOD(b.employee_id, 16)"
+    " LEFT JOIN cp.`employee.json` c ON MOD(a.employee_id, 16) = MOD(c.employee_id, 16)"
+    " LEFT JOIN cp.`employee.json` d ON MOD(a.employee_id, 16) = MOD(d.employee_id, 16)";
+
+// One query loses the server that it is connected to, and the other one a server that runs some of its
+// fragments.
+TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
+  const RealCluster cluster({}, 2);
+  std::unique_ptr<Application> applications[2];
+  for (int attempt = 0; attempt < 50 && !(applications[0] && applications[1]); ++attempt) {
+    auto application = std::make_unique<Application>(cluster.ReachThroughZooKeeper());
+    const std::string port = application->Ask("SELECT user_port FROM sys.drillbits WHERE `current`");
+    applications[cluster.IsFirstServer(port)] = std::move(application);
+  }
+  for (const auto& application : applications) {
+    ASSERT_TRUE(application) << "ZooKeeper never led to one of the two servers.";
+    Query(*application, "ALTER SESSION SET `planner.slice_target` = 1");
+    Query(*application, "ALTER SESSION SET `planner.enable_broadcast_join` = false");
+    ASSERT_EQ(application->Execute(kDistributedQuery), SQL_SUCCESS) << application->GetError();
+    ASSERT_EQ(SQLFetch(application->statement), SQL_SUCCESS) << application->GetError();
+  }
+
+  cluster.KillFirstServer();
+  for (const auto& application : applications) {
+    SQLSetStmtAttr(application->statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(10000), 0);
+    SQLRETURN result;
+    while (SQL_SUCCEEDED(result = SQLFetch(application->statement))) continue;
+    EXPECT_EQ(result, SQL_ERROR);
+    EXPECT_EQ(SQLFetch(application->statement), SQL_ERROR) << "A short result must never look complete.";
+  }
+  EXPECT_THAT(applications[true]->GetError(), testing::StartsWith("08S01"));
+
+  // ZooKeeper may still list the dead server, which the driver then passes over.
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(GetRefusal(cluster.ReachThroughZooKeeper()), "connected");
+}
+
+}  // namespace
+}  // namespace Kovra
