@@ -145,20 +145,23 @@ template <bool kIsFirstRow>
 template <class GetRowset>
 [[gnu::always_inline]] inline ForwardOnlyCursor::Buffers ForwardOnlyCursor::LockBuffers(
     const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows) {
-  auto lock = ard.LockBindings();
+  Buffers buffers{ard.LockBindings()};
   if (ard.GetGeneration() != m_generation) UpdateBindings(ard);
-  Rowset rowset = getRowset();
-  rowset.size = std::max<SQLULEN>(rowset.size, 1);
-  const SQLLEN* const offset = ard.GetBindOffsetPtr();
-  return {std::move(lock), rowset, std::min(rowset.size, mostRows),
-          offset ? static_cast<std::uintptr_t>(*offset) : 0, ard.GetBindType()};
+  buffers.rowset = getRowset();
+  buffers.rowset.size = std::max<SQLULEN>(buffers.rowset.size, 1);
+  buffers.wanted = std::min(buffers.rowset.size, mostRows);
+  if (const SQLLEN* const offset = ard.GetBindOffsetPtr())
+    buffers.offset = static_cast<std::uintptr_t>(*offset);
+  buffers.bindType = ard.GetBindType();
+  return buffers;
 }
 
 template <class GetRowset>
 SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard,
                                          GetRowset getRowset) {
   if (orientation != SQL_FETCH_NEXT) kErrors.onlyFetchesNext.Throw();
-  if (SQLULEN* const rowsFetched = getRowset().rowsFetched) *rowsFetched = 0;
+  const Rowset requested = getRowset();
+  if (requested.rowsFetched) *requested.rowsFetched = 0;
   m_rowCount += m_rowsetSize;
   m_rowsetSize = 0;
   m_readColumn = 0;
@@ -172,7 +175,7 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   const SQLULEN mostRows = m_rowLimit == 0 ? std::numeric_limits<SQLULEN>::max() : m_rowLimit - m_rowCount;
   if (mostRows == 0 && m_isLimitFromSemantics) m_semantics.OnRowLimitReached(m_statement);
 
-  const SQLULEN asked = std::min(getRowset().size, mostRows);
+  const SQLULEN asked = std::min(requested.size, mostRows);
   if (asked > 1 && CanFetchColumns()) return FetchColumnByColumn(ard, getRowset, asked);
   const bool hasRow = mostRows > 0 && m_result.Move();
   const Buffers buffers = LockBuffers(ard, getRowset, mostRows);

@@ -110,10 +110,10 @@ class ForwardOnlyCursor : private IBulkRowset {
   // Where the application wants a rowset. They stay there while this exists.
   struct Buffers {
     std::shared_lock<LightMutex> lock;
-    Rowset rowset;
-    SQLULEN wanted;
-    std::uintptr_t offset;
-    SQLULEN bindType;
+    Rowset rowset{};
+    SQLULEN wanted = 0;
+    std::uintptr_t offset = 0;
+    SQLULEN bindType = SQL_BIND_BY_COLUMN;
   };
   struct Tally {
     SQLULEN count = 0, errorCount = 0;

@@ -392,7 +392,7 @@ SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
   const SQLRETURN result = m_query->PrepareFetch(m_ard->GetArraySize()).Fetch(orientation, *m_ard, *m_ird);
-  m_state = StatementState::S6;
+  m_state.store(StatementState::S6, std::memory_order_release);  // cheaper than the default, for every row
   return result;
 }
 

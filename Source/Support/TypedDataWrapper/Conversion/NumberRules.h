@@ -49,6 +49,12 @@ constexpr Report ConvertNumber(S value, T& out) {
   return {};
 }
 
+// Every float fits a float, including the infinities, which the next rule would report.
+constexpr Report ConvertNumber(float value, float& out) {
+  out = value;
+  return {};
+}
+
 // A value beyond the range of a float becomes an infinity and is reported.
 template <std::floating_point T>
 Report ConvertNumber(double value, T& out) {
