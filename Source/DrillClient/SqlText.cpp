@@ -323,6 +323,8 @@ Translation Translate(std::string_view statement, const Schemas& schemas) {
     if (!view.empty())
       return {Translation::ReplaceView, "CREATE VIEW " + RewriteNames(definition, schemas),
               Table(view, schemas).quoted()};
+  } else if (reader.take({"("})) {  // SQLite accepts a query in parentheses only as a subquery.
+    query = "SELECT * FROM " + RewriteNames(sql, schemas);
   } else if (const std::string_view all = reader.rest();
              reader.take({"SELECT"}) && reader.takeFromEnd({"LIMIT", "0"})) {
     return {Translation::Describe, RewriteNames({all.data(), reader.rest().end()}, schemas), ""};

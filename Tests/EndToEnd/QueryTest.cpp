@@ -157,13 +157,14 @@ TEST_F(SampleData, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
   EXPECT_EQ(row, 2);
   EXPECT_EQ(column, 2);
 
-  // By SQLGetData it is that call's warning, not one of the next row.
+  // The fetch also warns of unbound columns. From SQLGetData, 01004 would mean that more parts follow.
   application.Close();
   SQLFreeStmt(application.statement, SQL_UNBIND);
   SQLSetStmtAttr(application.statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(1), 0);
   ASSERT_EQ(application.Execute("SELECT 'abc' UNION ALL SELECT 'a'"), SQL_SUCCESS);
-  EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
-  EXPECT_EQ(SQLGetData(application.statement, 1, SQL_C_CHAR, texts, 10, nullptr), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(application.GetError().substr(0, 5), "01004");
+  EXPECT_EQ(application.GetText(1), "ab");
   EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
   EXPECT_EQ(status[0], SQL_ROW_SUCCESS);
 }

@@ -60,7 +60,10 @@ class Rows : public DSI::DSISimpleResultSet {
   }
 
   ResultColumns GetSelectColumns() const override { return m_columns; }
-  bool Move() override { return ++m_row < m_rowCount; }
+  bool Move() override {
+    m_reader.WarnOfTruncations(++m_row);
+    return m_row < m_rowCount;
+  }
   void RetrieveData(std::uint16_t column, Support::SqlData& target) override {
     m_reader.Read(m_row, column, target);
   }
@@ -89,7 +92,9 @@ TEST(BatchReader, WarnsOfWhatDiffersFromTheColumns) {
       {MakeBatch({number, text}), "7|x\n", ""},
       {MakeBatch({number}), "7|NULL\n", "late-disappearing"},
       {MakeBatch({number, text, text}), "7|x\n", "Late-appearing"},
-      {MakeBatch({text, text}), "NULL|x\n", "Column 1 b changed its type to VARCHAR"},
+      {MakeBatch({text, {"A", MinorType::INT, {Bytes(7)}}}), "7|x\n", ""},
+      {MakeBatch({{"A", MinorType::INT, {Bytes(8)}}, number, text}), "7|x\n", "Late-appearing"},
+      {MakeBatch({{"c", MinorType::INT, {Bytes(8)}}, text}), "NULL|x\n", "Late-appearing"},
       {MakeBatch({{"a", MinorType::INT, {Bytes(7)}, DataMode::Repeated}, text}), "NULL|x\n",
        "Column 1 a: [Data Mode = REPEATED, Minor Types = INT]"},
       {MakeBatch({text, {"a", MinorType::INT, {}}}), "", "damaged"},
@@ -104,6 +109,65 @@ TEST(BatchReader, WarnsOfWhatDiffersFromTheColumns) {
       EXPECT_EQ(answer, rows);
     } else {
       EXPECT_THAT(answer, AllOf(StartsWith(rows), HasSubstr(warning)));
+    }
+  }
+}
+
+TEST(BatchReader, ConvertsAChangedTypeOnlyWithoutLoss) {
+  using enum MinorType;
+  constexpr std::int64_t kDay = 86'400'000, kFirstInexact = (std::int64_t{1} << 53) + 1;
+  const struct {
+    MinorType first, later;
+    std::string value;
+    const char* expected;  // null if the value is lost
+  } cases[] = {
+      {INT, BIGINT, Bytes(std::int64_t{7}), "7"},
+      {INT, BIGINT, Bytes(std::int64_t{1} << 31), nullptr},
+      {INT, UINT4, Bytes(UINT32_MAX), nullptr},
+      {FLOAT8, BIGINT, Bytes(std::int64_t{1}), "1"},
+      {FLOAT8, BIGINT, Bytes(kFirstInexact), nullptr},
+      {BIGINT, FLOAT8, Bytes(2.0), "2"},
+      {BIGINT, FLOAT8, Bytes(2.5), nullptr},
+      {FLOAT4, FLOAT8, Bytes(0.5), "0.5"},
+      {FLOAT4, FLOAT8, Bytes(0.1), nullptr},
+      {VARDECIMAL, INT, Bytes(7), "7"},
+      {VARDECIMAL, FLOAT8, Bytes(1.25), "1.25"},
+      {VARDECIMAL, FLOAT8, Bytes(1.255), nullptr},
+      {INT, VARDECIMAL, "7.00", "7"},
+      {FLOAT8, VARDECIMAL, "0.10", "0.1"},
+      {VARCHAR, BIGINT, Bytes(std::int64_t{1}), "1"},
+      {VARCHAR, FLOAT8, Bytes(0.1 + 0.2), "0.30000000000000004"},
+      {VARCHAR, DATE, Bytes(kDay), "1970-01-02"},
+      {VARCHAR, VARBINARY, "x", nullptr},
+      {VARCHAR, INTERVALYEAR, "1-2", "1-02"},
+      {BIGINT, VARCHAR, "12", "12"},
+      {BIGINT, VARCHAR, "007", nullptr},
+      {BIGINT, VARCHAR, "", nullptr},
+      {BIGINT, VARCHAR, "x", nullptr},
+      {BIT, INT, Bytes(2), nullptr},
+      {TIMESTAMP, DATE, Bytes(kDay), "1970-01-02 00:00:00"},
+      {DATE, TIMESTAMP, Bytes(kDay), "1970-01-02"},
+      {DATE, TIMESTAMP, Bytes(kDay + 1), nullptr},
+      {TIMESTAMP, TIME, Bytes(1000), nullptr},
+      {TIMESTAMP, DATE, Bytes(INT64_MAX), nullptr},
+      {DATE, INT, Bytes(1), nullptr},
+      {INT, INTERVALYEAR, "1-2", nullptr},
+  };
+  const auto makeBatch = [](MinorType type, std::vector<std::string> values) {
+    Column column("a", type, std::move(values));
+    if (type == VARDECIMAL) std::tie(column.field.precision, column.field.scale) = std::pair(5, 2);
+    return MakeBatch({column});
+  };
+  Session session;
+  for (const auto& [first, later, value, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << int(later) << " as " << int(first) << ": "
+                                    << testing::PrintToString(value));
+    Rows result(session, DescribeColumns(makeBatch(first, {}), session.GetStatement().GetSettings()));
+    const std::string answer = session.Describe([&] { return result.Read(makeBatch(later, {value})); });
+    if (expected) {
+      EXPECT_EQ(answer, std::string(expected) + '\n');
+    } else {
+      EXPECT_THAT(answer, AllOf(StartsWith("NULL\nHY000"), HasSubstr("Column 1 a changed its type")));
     }
   }
 }
@@ -192,7 +256,7 @@ TEST(BatchReader, UnderstandsWhatAServerLeavesOutOfItsPromises) {
     column.updatability = Drill::Updatability{9};
   }
   Session session;
-  const ResultColumns columns = DescribeColumns(statement, nullptr, session.GetStatement().GetSettings());
+  const ResultColumns columns = DescribeColumns(statement, session.GetStatement().GetSettings());
   EXPECT_FALSE(columns->GetColumn(0).GetMetadata().IsUnsigned());
   EXPECT_TRUE(columns->GetColumn(1).GetMetadata().IsUnsigned());
   EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().searchable, SQL_PRED_NONE);
@@ -205,28 +269,26 @@ TEST(BatchReader, UnderstandsWhatAServerLeavesOutOfItsPromises) {
               HasSubstr("Column 3 : [Data Mode = OPTIONAL, Minor Types = unknown]"));
 }
 
-TEST(BatchReader, TakesTypesThatTheServerLeftOpenFromTheRows) {
+TEST(BatchReader, KeepsThePreparedPositionsAndTakesTheTypesFromTheRows) {
   Drill::PreparedStatement statement;
-  for (const char* type : {"ANY", "ANY", "DECIMAL", "INTERVAL DAY TO SECOND"}) {
+  for (const auto& [name, type] :
+       {std::pair{"c", "ANY"}, {"gone", "DECIMAL"}, {"c", "INTEGER"}, {"ä", "DATE"}}) {
     Drill::PreparedColumn& column = statement.columns.emplace_back();
-    column.name = column.label = "c";
+    column.name = column.label = name;
     column.dataType = type;
     column.precision = 5;
-    column.isSigned = true;
+    column.isNullable = false;
   }
-  const auto batch = MakeBatch({{"", MinorType::BIGINT, {Bytes(std::int64_t{7})}},
-                                {"", MinorType::VARCHAR, {"x"}},
-                                {"", MinorType::VARDECIMAL, {"-12.50"}},
-                                {"", MinorType::INTERVALDAY, {"3 10:20:30"}}});
+  const auto batch = MakeBatch({{"new", MinorType::VARCHAR, {"n"}},
+                                {"Ä", MinorType::INT, {Bytes(1)}, DataMode::Required},
+                                {"c", MinorType::BIGINT, {Bytes(std::int64_t{7})}},
+                                {"c", MinorType::VARCHAR, {"x"}}});
   Session session;
   const HVConnectionSettings& settings = session.GetStatement().GetSettings();
-  EXPECT_EQ(Session::DescribeColumns(DescribeColumns(statement, nullptr, settings).get()),
-            "c VARCHAR(5), c VARCHAR(5), c DECIMAL(5), c INTERVAL DAY TO SECOND(21)");
-  const ResultColumns columns = DescribeColumns(statement, &batch, settings);
+  const ResultColumns columns = DescribeColumns(batch, settings, *DescribeColumns(statement, settings));
   EXPECT_EQ(Session::DescribeColumns(columns.get()),
-            "c SBIGINT(19), c VARCHAR(65536), c DECIMAL(5), c INTERVAL DAY TO SECOND(21)");
-  EXPECT_EQ(session.Describe([&] { return Rows(session, columns).Read(batch); }),
-            "7|x|-12.50|3 10:20:30.000000\n");
+            "c SBIGINT(19), gone DECIMAL(5), c VARCHAR(65536), ä SINTEGER(10) NOT NULL, new VARCHAR(65536)");
+  EXPECT_EQ(session.Describe([&] { return Rows(session, columns).Read(batch); }), "7|NULL|x|1|n\n");
 }
 
 }  // namespace

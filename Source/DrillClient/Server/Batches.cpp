@@ -14,13 +14,14 @@ namespace {
 struct FieldDefinition {
   FieldMetadata metadata;
   std::vector<std::string_view> children;
-  std::int32_t bufferLength = 0;
+  std::int32_t valueCount = 0, bufferLength = 0;
 };
 
 FieldDefinition ReadDefinition(std::string_view bytes) {
   FieldDefinition field;
   std::string_view type, name;
-  ReadFields(bytes, Field{1, type}, Field{2, name}, Field{3, field.children}, Field{7, field.bufferLength});
+  ReadFields(bytes, Field{1, type}, Field{2, name}, Field{3, field.children}, Field{4, field.valueCount},
+             Field{7, field.bufferLength});
   FieldMetadata& metadata = field.metadata;
   ReadFields(type, Field{1, metadata.minorType}, Field{2, metadata.dataMode}, Field{4, metadata.precision},
              Field{5, metadata.scale});
@@ -140,6 +141,8 @@ class BatchParser {
 
 ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char> bytes) {
   const MinorType type = field.metadata.minorType;
+  // A column that the current file lacks stays in the batch, without values and without a buffer.
+  if (m_rows > 0 && field.valueCount == 0 && field.bufferLength == 0) return makeNulls(type);
   if (IsOldDecimal(type)) RefuseColumn(field.metadata, "a DECIMAL in the format of servers before 1.14");
   const std::optional<Layout> layout = FindLayout(type);
   if (!layout || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);

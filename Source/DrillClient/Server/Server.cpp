@@ -148,7 +148,8 @@ Server::Server(const Address& address, const ServerOptions& options) {
 
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
   std::string request;
-  protozero::pbf_writer(request).add_string(1, sql);
+  // The server puts the query in parentheses. A comment on its last line would swallow the closing one.
+  protozero::pbf_writer(request).add_string(1, sql + '\n');
   auto statement = Ask<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
   statement.sql = sql;
   return statement;

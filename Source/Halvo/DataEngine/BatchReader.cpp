@@ -3,7 +3,11 @@
 #include <sql.h>
 #include <sqlext.h>
 
+#include <algorithm>
+
 #include "Halvo/Core/HVException.h"
+#include "Halvo/DataEngine/ColumnConversion.h"
+#include "Halvo/DataEngine/DrillTypes.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Halvo {
@@ -13,11 +17,20 @@ void PostWarning(HVStatement& statement, const char16_t* key, const std::string&
   statement.PostWarning(HVException(key, {Support::Utf8ToWString(text)}));
 }
 
-// Whether the column has the rows that it should have, and its values their width.
-bool IsWhole(const Drill::RecordBatch& batch, std::size_t column) {
-  const Drill::ValueVector& vector = batch.getVector(column);
-  return vector.size() >= batch.getNumRecords() &&
-         vector.getWidth() == Drill::GetValueWidth(batch.getFieldMetadata(column).minorType);
+// Throws unless the field has a value of the right width for every row.
+void CheckField(const Drill::RecordBatch& batch, std::size_t field) {
+  const Drill::ValueVector& vector = batch.getVector(field);
+  if (vector.size() != batch.getNumRecords() ||
+      vector.getWidth() != Drill::GetValueWidth(batch.getFieldMetadata(field).minorType)) {
+    KOVRA_THROW(
+        HVException(u"HVQueryMiscFailure", {u"The server sent a damaged column; execute the query again."}));
+  }
+}
+
+// Returns whether values of both types are held in the same form.
+bool AreAlike(const Support::SqlTypeMetadata& a, const Support::SqlTypeMetadata& b) {
+  return a.GetTDWType() == b.GetTDWType() || (a.IsCharacterData() && b.IsCharacterData()) ||
+         (a.IsBinaryType() && b.IsBinaryType());
 }
 
 }  // namespace
@@ -29,75 +42,128 @@ BatchReader::BatchReader(HVStatement& statement, bool hasWholeTexts)
 
 void BatchReader::SetColumns(ResultColumns columns) {
   m_columns = std::move(columns);
-  m_readers.assign(m_columns->GetColumnCount(), {});
-  for (std::uint16_t i = 0; i < m_readers.size(); ++i) {
+  m_fields.clear();
+  m_sources = std::vector<Source>(m_columns->GetColumnCount());
+  for (std::uint16_t i = 0; i < m_sources.size(); ++i) {
     const DSI::DSIColumn& column = m_columns->GetColumn(i);
-    const DrillType& type = GetDrillType(Drill::MinorType{column.GetMetadata().GetDataSourceType()});
+    const Drill::MinorType type{column.GetMetadata().GetDataSourceType()};
     const bool isRepeated = column.GetColumnMetadata().nullable == SQL_NULLABLE_UNKNOWN;
-    if (!isRepeated && type.read != ColumnReader::ReadNothing) continue;
-    m_readers[i].function = ColumnReader::ReadNothing;
+    if (!isRepeated && GetDrillType(type).read != ReadNothing) continue;
+    m_sources[i].read = ReadNothing;
     WarnOfUnsupportedColumn(i, isRepeated, type);
   }
 }
 
 void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
-  const std::size_t fieldCount = batch.getNumFields();
-  if (fieldCount != m_readers.size()) WarnOfColumnCount(fieldCount);
-  for (std::uint16_t i = 0; i < m_readers.size(); ++i) {
-    if (i >= fieldCount) {
-      m_readers[i] = {.vector = &batch.getVector(0), .function = ColumnReader::ReadNothing};
-      continue;
-    }
-    if (!IsWhole(batch, i)) {
-      KOVRA_THROW(HVException(u"HVQueryMiscFailure",
-                              {u"The server sent a damaged column; execute the query again."}));
-    }
-    const Drill::FieldMetadata& field = batch.getFieldMetadata(i);
-    const DSI::DSIColumn& column = m_columns->GetColumn(i);
-    const bool wasReadable = !m_readers[i].ReadsNothing();
-    m_readers[i] = {.vector = &batch.getVector(i),
-                    .function = FindReader(field, column.GetMetadata()),
-                    .maxLength = m_hasWholeTexts ? SIZE_MAX : column.GetColumnMetadata().columnLength,
-                    .displaysInUtc = m_statement.GetSettings().DisplaysInUtc(),
-                    .owner = this};
-    if (!wasReadable || !m_readers[i].ReadsNothing()) continue;
-    if (field.dataMode == Drill::DataMode::Repeated) {
-      WarnOfUnsupportedColumn(i, true, GetDrillType(field.minorType));
-    } else {
-      WarnOfChangedColumn(i, field);
-    }
+  if (!HasSameFields(batch)) MapFields(batch);
+  if (m_hasLateFields) {
+    PostWarning(m_statement, u"HVSchemaChanged",
+                "Late-appearing columns were not returned in this result set. Please create a view and/or "
+                "resubmit your query.");
   }
+  if (m_hasLostFields) {
+    PostWarning(m_statement, u"HVSchemaChanged",
+                "Column count mismatch due to late-disappearing columns. Please create a view and/or "
+                "resubmit your query.");
+  }
+  m_readers.clear();
+  m_copies.clear();
+  m_truncations.clear();
+  for (std::uint16_t i = 0; i < m_sources.size(); ++i) m_readers.push_back(CreateReader(batch, i));
+  std::ranges::sort(m_truncations);
 }
 
-void BatchReader::WarnOfColumnCount(std::size_t count) const {
-  PostWarning(m_statement, u"HVSchemaChanged",
-              count > m_readers.size() ? "Late-appearing columns were not returned in this result set. "
-                                         "Please create a view and/or resubmit your query."
-                                       : "Column count mismatch due to late-disappearing columns. Please "
-                                         "create a view and/or resubmit your query.");
+bool BatchReader::HasSameFields(const Drill::RecordBatch& batch) const {
+  if (batch.getNumFields() != m_fields.size()) return false;
+  for (std::size_t i = 0; i < m_fields.size(); ++i) {
+    const Drill::FieldMetadata &a = m_fields[i], &b = batch.getFieldMetadata(i);
+    if (std::tie(a.name, a.minorType, a.dataMode, a.precision, a.scale) !=
+        std::tie(b.name, b.minorType, b.dataMode, b.precision, b.scale))
+      return false;
+  }
+  return true;
+}
+
+void BatchReader::MapFields(const Drill::RecordBatch& batch) {
+  m_fields.clear();
+  for (std::size_t i = 0; i < batch.getNumFields(); ++i) m_fields.push_back(batch.getFieldMetadata(i));
+  const FieldIndexes fields = MatchFields(*m_columns, batch);
+  std::size_t matchCount = 0;
+  m_hasLostFields = false;
+  for (std::uint16_t i = 0; i < m_sources.size(); ++i) {
+    m_sources[i].field = fields[i];
+    if (fields[i]) {
+      MapField(i, m_fields[*fields[i]]);
+      ++matchCount;
+    } else {
+      m_hasLostFields |= m_sources[i].read != nullptr;
+    }
+  }
+  m_hasLateFields = matchCount < m_fields.size();
+}
+
+void BatchReader::MapField(std::uint16_t column, const Drill::FieldMetadata& field) {
+  Source& source = m_sources[column];
+  const bool isRepeated = field.dataMode == Drill::DataMode::Repeated;
+  ColumnReader::Function* read = isRepeated ? ReadNothing : GetDrillType(field.minorType).read;
+  if (read == ReadZonedTimestamp && m_statement.GetSettings().DisplaysInUtc()) read = ReadZonedTimestampInUtc;
+  if (read == ReadNothing && source.read != ReadNothing)
+    WarnOfUnsupportedColumn(column, isRepeated, field.minorType);
+  source.read = read;
+  source.otherType = DescribeType(field);
+  if (AreAlike(*source.otherType, m_columns->GetColumn(column).GetMetadata())) source.otherType.reset();
+}
+
+ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uint16_t column) {
+  const Source& source = m_sources[column];
+  if (!source.field || source.read == ReadNothing) return {batch.getVector(0), ReadNothing};
+  CheckField(batch, *source.field);
+  const Support::SqlTypeMetadata& type = m_columns->GetColumn(column).GetMetadata();
+  const Drill::ValueVector* vector = &batch.getVector(*source.field);
+  ColumnReader::Function* read = source.read;
+  if (source.otherType) {
+    ConvertedColumn converted = ConvertColumn({*vector, read}, vector->size(), *source.otherType, type);
+    if (converted.hasLostValues) WarnOfChangedColumn(column, m_fields[*source.field]);
+    vector = &m_copies.emplace_back(std::move(converted.vector));
+    read = converted.read;
+  }
+  if (m_hasWholeTexts || !type.IsCharacterOrBinaryType()) return {*vector, read};
+  if (auto truncated = TruncateColumn(*vector, GetMaxLength(column), type.IsBinaryType())) {
+    for (const std::size_t row : truncated->rows) m_truncations.push_back({row, column});
+    vector = &m_copies.emplace_back(std::move(truncated->vector));
+  }
+  return {*vector, read};
+}
+
+// The server only guesses lengths: UPPER of a VARCHAR(6) is a VARCHAR(6), but may have more characters.
+std::size_t BatchReader::GetMaxLength(std::uint16_t column) const {
+  const std::size_t length = m_columns->GetColumn(column).GetColumnMetadata().columnLength;
+  return m_statement.GetSettings().stringColumnLength > 0 ? length : std::max(length, kDefaultColumnLength);
+}
+
+std::size_t BatchReader::WarnOfTruncations(std::size_t row) const {
+  auto next = std::ranges::lower_bound(m_truncations, row, {}, &Truncation::row);
+  for (; next != m_truncations.end() && next->row == row; ++next) {
+    m_statement.PostWarning(HVException(Support::DIAG_01004, u"HVValueCut",
+                                        {std::to_string(GetMaxLength(next->column))}, next->column + 1));
+  }
+  return next == m_truncations.end() ? SIZE_MAX : next->row;
 }
 
 void BatchReader::WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated,
-                                          const DrillType& type) const {
-  static constexpr const char* kModes[] = {"REQUIRED", "OPTIONAL"};
+                                          Drill::MinorType type) const {
   const DSI::DSIColumnMetadata& description = m_columns->GetColumn(column).GetColumnMetadata();
+  const char* const mode = isRepeated ? "REPEATED" : description.nullable ? "OPTIONAL" : "REQUIRED";
   PostWarning(m_statement, u"HVUnsupportedDataTypes",
               "Column " + std::to_string(column + 1) + " " + description.name.GetAsUtf8() +
-                  ": [Data Mode = " + (isRepeated ? "REPEATED" : kModes[description.nullable]) +
-                  ", Minor Types = " + std::string(type.name) + "]");
+                  ": [Data Mode = " + mode + ", Minor Types = " + std::string(GetDrillType(type).name) + "]");
 }
 
 void BatchReader::WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const {
   PostWarning(m_statement, u"HVSchemaChanged",
               "Column " + std::to_string(column + 1) + " " + field.name + " changed its type to " +
                   std::string(GetDrillType(field.minorType).name) +
-                  ", so its values are NULL; cast it in the query.");
-}
-
-void BatchReader::WarnOfCutValue(const ColumnReader& column) const {
-  const auto number = static_cast<std::int32_t>(&column - m_readers.data()) + 1;
-  m_statement.PostWarning(
-      HVException(Support::DIAG_01004, u"HVValueCut", {std::to_string(column.maxLength)}, number));
+                  ", so its values are NULL unless the first type holds them exactly; cast it in the query.");
 }
 
 }  // namespace Kovra::Halvo

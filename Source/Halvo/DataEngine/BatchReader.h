@@ -1,39 +1,67 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/ColumnReader.h"
-#include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/ResultColumns.h"
 
 namespace Kovra::Halvo {
 
-// Reads the values of a result where they lie in its batches. Drill learns of columns while it reads the
-// data, so batches may differ from what the application was told: they are then read as far as that goes,
-// with a warning to the statement.
+// Reads a result's values from its batches. Drill discovers columns while it reads the data, so the fields of
+// a batch may differ from the result's columns in number, order and type. They are matched by name and
+// converted if necessary; whatever is lost is reported to the statement as a warning.
 class BatchReader {
  public:
-  // `hasWholeTexts`: values that are longer than their column are not cut.
+  // `hasWholeTexts` turns off the truncation of long values.
   BatchReader(HVStatement& statement, bool hasWholeTexts);
 
-  // The columns of another result. Warns of those whose values can't be read.
+  // Starts a new result, and warns of columns whose type can't be read.
   void SetColumns(ResultColumns columns);
+  // The batch must have rows, and must live as long as they are read.
   void SetBatch(const Drill::RecordBatch& batch);
+  // Warns of the truncated values in a row. Returns the next row of the batch that has one, or SIZE_MAX.
+  std::size_t WarnOfTruncations(std::size_t row) const;
   void Read(std::size_t row, std::uint16_t column, Support::SqlData& target) const {
     m_readers[column].Read(row, target);
   }
-  void WarnOfCutValue(const ColumnReader& column) const;  // for that reader
 
  private:
-  void WarnOfColumnCount(std::size_t count) const;
-  void WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated, const DrillType& type) const;
+  // Says where a column's values come from, as long as the batches have the same fields.
+  struct Source {
+    std::optional<std::size_t> field;
+    ColumnReader::Function* read = nullptr;               // stays that of the last field while there is none
+    std::unique_ptr<Support::SqlTypeMetadata> otherType;  // the field's type, if it isn't the column's
+  };
+  struct Truncation {
+    std::size_t row;
+    std::uint16_t column;
+    auto operator<=>(const Truncation&) const = default;
+  };
+
+  bool HasSameFields(const Drill::RecordBatch& batch) const;
+  void MapFields(const Drill::RecordBatch& batch);
+  void MapField(std::uint16_t column, const Drill::FieldMetadata& field);
+  ColumnReader CreateReader(const Drill::RecordBatch& batch, std::uint16_t column);
+  std::size_t GetMaxLength(std::uint16_t column) const;
+
+  void WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated, Drill::MinorType type) const;
   void WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const;
 
   HVStatement& m_statement;
   const bool m_hasWholeTexts;
   ResultColumns m_columns;
-  std::vector<ColumnReader> m_readers;  // one a column
+
+  // The mapping from fields to columns.
+  std::vector<Drill::FieldMetadata> m_fields;
+  std::vector<Source> m_sources;  // one for each column
+  bool m_hasLateFields = false, m_hasLostFields = false;
+
+  // The current batch.
+  std::vector<ColumnReader> m_readers;       // one for each column
+  std::vector<Drill::ValueVector> m_copies;  // keep converted and truncated values alive
+  std::vector<Truncation> m_truncations;     // sorted
 };
 
 }  // namespace Kovra::Halvo

@@ -1,10 +1,7 @@
 #include "Halvo/DataEngine/ColumnReader.h"
 
-#include <algorithm>
-#include <cstring>
 #include <ctime>
 
-#include "Halvo/DataEngine/BatchReader.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/LargeInteger.h"
@@ -19,18 +16,6 @@ namespace {
 using Support::IntervalField;
 using Support::SqlData;
 using Support::SupportException;
-
-void Attach(std::string_view value, SqlData& target) {
-  static char empty;
-  target.AttachBuffer(value.empty() ? &empty : const_cast<char*>(value.data()), value.size());
-}
-
-// The bytes that so many characters of UTF-8 take.
-std::size_t GetLengthInBytes(std::string_view text, std::size_t characters) {
-  const auto isFirstByte = [](char c) { return (c & 0xC0) != 0x80; };
-  return std::ranges::find_if(text, [&](char c) { return isFirstByte(c) && characters-- == 0; }) -
-         text.begin();
-}
 
 constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
@@ -72,6 +57,11 @@ void SetTimestamp(std::int64_t epochMilliseconds, SqlData& target) {
   SetTime(value, timestamp);
 }
 
+// Returns a value with a time zone as milliseconds since 1970 in UTC. Its own zone isn't shown.
+std::int64_t GetInstant(const ColumnReader& column, std::size_t row) {
+  return column.Get<std::int64_t>(row, Drill::GetValueWidth(Drill::MinorType::TIMESTAMPTZ));
+}
+
 // A column counts fractions in the units of its precision.
 void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
   target.GetValue<Support::TDWDaySecondInterval>().Get<IntervalField::Fraction>() =
@@ -81,65 +71,52 @@ void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
 
 }  // namespace
 
-void ColumnReader::TellCut() const { owner->WarnOfCutValue(*this); }
-
-void ColumnReader::ReadNothing(const ColumnReader&, std::size_t, SqlData& target) { target.SetNull(true); }
+void ReadNothing(const ColumnReader&, std::size_t, SqlData& target) { target.SetNull(true); }
 
 void ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
-  target.GetValue<Support::TDWExactNumericType>().Set(column.vector->getValue(row), true);
+  target.GetValue<Support::TDWExactNumericType>().Set(column.GetBytes(row), true);
 }
 
 void ReadBytes(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const std::string_view value = column.vector->getValue(row);
-  Attach(value.substr(0, column.maxLength), target);
-  if (value.size() > column.maxLength) column.TellCut();
-}
-
-void ReadText(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const std::string_view value = column.vector->getValue(row);
-  if (value.size() <= column.maxLength) return Attach(value, target);
-  const std::size_t length = GetLengthInBytes(value, column.maxLength);
-  Attach(value.substr(0, length), target);
-  if (length < value.size()) column.TellCut();
+  const std::string_view value = column.GetBytes(row);
+  target.AttachBuffer(const_cast<char*>(value.data()), value.size());
 }
 
 void ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
-  SetDate(Drill::DateHolder(CheckYear(column.vector->get<std::int64_t>(row))),
-          target.GetValue<Support::TDWDate>());
+  SetDate(Drill::DateHolder(CheckYear(column.Get<std::int64_t>(row))), target.GetValue<Support::TDWDate>());
 }
 
 void ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
-  const auto milliseconds = column.vector->get<std::int32_t>(row);
+  const auto milliseconds = column.Get<std::int32_t>(row);
   if (milliseconds < 0 || milliseconds >= kMillisecondsPerDay)
     KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
   SetTime(Drill::TimeHolder(milliseconds), target.GetValue<Support::TDWTime>());
 }
 
 void ReadTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
-  SetTimestamp(column.vector->get<std::int64_t>(row), target);
+  SetTimestamp(column.Get<std::int64_t>(row), target);
 }
 
-// The moment is that in UTC; the zone that it was written with doesn't show.
+void ReadZonedTimestampInUtc(const ColumnReader& column, std::size_t row, SqlData& target) {
+  SetTimestamp(GetInstant(column, row), target);
+}
+
 void ReadZonedTimestamp(const ColumnReader& column, std::size_t row, SqlData& target) {
-  std::int64_t milliseconds;
-  std::memcpy(&milliseconds, column.vector->getValue(row).data(), sizeof(milliseconds));
-  std::int64_t offset = 0;
-  if (!column.displaysInUtc) {
-    const std::time_t seconds =
-        std::chrono::floor<std::chrono::seconds>(std::chrono::milliseconds(milliseconds)).count();
-    std::tm local{};
-    if (localtime_r(&seconds, &local)) offset = local.tm_gmtoff;
-  }
+  const std::int64_t milliseconds = GetInstant(column, row);
+  const std::time_t seconds =
+      std::chrono::floor<std::chrono::seconds>(std::chrono::milliseconds(milliseconds)).count();
+  std::tm local{};
+  const std::int64_t offset = localtime_r(&seconds, &local) ? local.tm_gmtoff : 0;
   SetTimestamp(milliseconds + offset * 1000, target);
 }
 
 void ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
-  target.GetValue<Support::TDWYearMonthInterval>().Set(column.vector->getValue(row), true);
+  target.GetValue<Support::TDWYearMonthInterval>().Set(column.GetBytes(row), true);
 }
 
 void ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   auto& value = target.GetValue<Support::TDWDaySecondInterval>();
-  value.Set(column.vector->getValue(row), true);
+  value.Set(column.GetBytes(row), true);
   SetFraction(value.Get<IntervalField::Fraction>(), target);
 }
 
@@ -150,7 +127,7 @@ void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
   Support::TDWInterval<Support::QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, Year, Month, Day, Hour, Minute,
                        Second, Fraction>
       general;
-  general.Set(column.vector->getValue(row), true);
+  general.Set(column.GetBytes(row), true);
   const double days =
       (general.Get<Year>() * 12.0 + general.Get<Month>()) * kDaysPerMonth + general.Get<Day>();
   if (days >= 1e9) KOVRA_THROW(SupportException(Support::QK_ERR_LEADING_PRECISION_EXCEEDED, {u"9"}));

@@ -3,43 +3,58 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 
 #include "DrillClient/DrillClient.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Halvo {
 
-class BatchReader;
-
-// Reads the values of one column of a batch. What depends on the column's type is decided when the batch
-// comes, not for each value.
-struct ColumnReader {
+// Reads the values of one column of a batch in place. Whatever depends on the column's type is decided when
+// the batch arrives, not for each value.
+class ColumnReader {
+ public:
   using Function = void(const ColumnReader&, std::size_t row, Support::SqlData& target);
 
-  const Drill::ValueVector* vector = nullptr;
-  Function* function = nullptr;
-  std::size_t maxLength = SIZE_MAX;  // of a text in characters, of binary data in bytes
-  bool displaysInUtc = false;
-  const BatchReader* owner = nullptr;
+  // The vector's arrays must outlive the reader.
+  ColumnReader(const Drill::ValueVector& vector, Function* function)
+      : m_nulls(vector.getNulls()),
+        m_data(vector.getData() ? vector.getData() : ""),
+        m_offsets(vector.getOffsets()),
+        m_function(function) {}
 
-  // Texts and bytes are attached. The owner hears of a value that was cut at maxLength.
+  // Character and binary values are attached to the target, not copied.
   void Read(std::size_t row, Support::SqlData& target) const {
-    if (!vector->isNull(row)) return function(*this, row, target);
+    if (m_nulls[row] == 0) return m_function(*this, row, target);
     target.SetNull(true);
   }
-  void TellCut() const;
 
-  // For columns whose values can't be read: all of them are NULL.
-  static void ReadNothing(const ColumnReader&, std::size_t row, Support::SqlData& target);
-  bool ReadsNothing() const { return function == ReadNothing; }
+  // Returns a value of a fixed-width type, or the first bytes of a value that has `width` bytes.
+  template <class T>
+  T Get(std::size_t row, std::size_t width = sizeof(T)) const {
+    T value;
+    std::memcpy(&value, m_data + row * width, sizeof(T));
+    return value;
+  }
+  // Returns a value of a variable-width type.
+  std::string_view GetBytes(std::size_t row) const {
+    return {m_data + m_offsets[row], m_offsets[row + 1] - m_offsets[row]};
+  }
+
+ private:
+  const std::uint8_t* m_nulls;
+  const char* m_data;
+  const std::uint32_t* m_offsets;
+  Function* m_function;
 };
 
-// How the values of Drill's types are read.
-ColumnReader::Function ReadText, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
-    ReadZonedTimestamp, ReadYearInterval, ReadDayInterval, ReadGeneralInterval;
-template <std::size_t kSize>
+// The functions that read Drill's types. ReadNothing returns NULL for every row.
+ColumnReader::Function ReadNothing, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
+    ReadZonedTimestamp, ReadZonedTimestampInUtc, ReadYearInterval, ReadDayInterval, ReadGeneralInterval;
+template <class T>
 void ReadPlain(const ColumnReader& column, std::size_t row, Support::SqlData& target) {
-  std::memcpy(target.GetBuffer(), column.vector->getData() + row * kSize, kSize);
+  const T value = column.Get<T>(row);
+  std::memcpy(target.GetBuffer(), &value, sizeof(T));
 }
 
 }  // namespace Kovra::Halvo

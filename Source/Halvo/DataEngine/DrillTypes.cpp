@@ -15,20 +15,22 @@ constexpr UInt32Property kNone{};
 
 // Of types with the same code, the first is the one whose name applications see.
 constexpr DrillType kTypes[] = {
-    {MinorType::BIT, "BIT", "BOOLEAN", SQL_BIT, ReadPlain<1>, SQL_CVT_BIT, DSI_CONN_CONVERT_BIT},
-    {MinorType::TINYINT, "TINYINT", "TINYINT", SQL_TINYINT, ReadPlain<1>, SQL_CVT_TINYINT,
+    {MinorType::BIT, "BIT", "BOOLEAN", SQL_BIT, ReadPlain<std::uint8_t>, SQL_CVT_BIT, DSI_CONN_CONVERT_BIT},
+    {MinorType::TINYINT, "TINYINT", "TINYINT", SQL_TINYINT, ReadPlain<std::uint8_t>, SQL_CVT_TINYINT,
      DSI_CONN_CONVERT_TINYINT},
-    {MinorType::SMALLINT, "SMALLINT", "SMALLINT", SQL_SMALLINT, ReadPlain<2>, SQL_CVT_SMALLINT,
+    {MinorType::SMALLINT, "SMALLINT", "SMALLINT", SQL_SMALLINT, ReadPlain<std::uint16_t>, SQL_CVT_SMALLINT,
      DSI_CONN_CONVERT_SMALLINT},
-    {MinorType::INT, "INT", "INTEGER", SQL_INTEGER, ReadPlain<4>, SQL_CVT_INTEGER, DSI_CONN_CONVERT_INTEGER},
-    {MinorType::BIGINT, "BIGINT", "BIGINT", SQL_BIGINT, ReadPlain<8>, SQL_CVT_BIGINT,
+    {MinorType::INT, "INT", "INTEGER", SQL_INTEGER, ReadPlain<std::uint32_t>, SQL_CVT_INTEGER,
+     DSI_CONN_CONVERT_INTEGER},
+    {MinorType::BIGINT, "BIGINT", "BIGINT", SQL_BIGINT, ReadPlain<std::uint64_t>, SQL_CVT_BIGINT,
      DSI_CONN_CONVERT_BIGINT},
-    {MinorType::UINT1, "UINT1", "TINYINT", SQL_TINYINT, ReadPlain<1>, 0, kNone, true},
-    {MinorType::UINT2, "UINT2", "SMALLINT", SQL_SMALLINT, ReadPlain<2>, 0, kNone, true},
-    {MinorType::UINT4, "UINT4", "INTEGER", SQL_INTEGER, ReadPlain<4>, 0, kNone, true},
-    {MinorType::UINT8, "UINT8", "BIGINT", SQL_BIGINT, ReadPlain<8>, 0, kNone, true},
-    {MinorType::FLOAT4, "FLOAT4", "FLOAT", SQL_REAL, ReadPlain<4>, SQL_CVT_FLOAT, DSI_CONN_CONVERT_FLOAT},
-    {MinorType::FLOAT8, "FLOAT8", "DOUBLE", SQL_DOUBLE, ReadPlain<8>, SQL_CVT_DOUBLE,
+    {MinorType::UINT1, "UINT1", "TINYINT", SQL_TINYINT, ReadPlain<std::uint8_t>, 0, kNone, true},
+    {MinorType::UINT2, "UINT2", "SMALLINT", SQL_SMALLINT, ReadPlain<std::uint16_t>, 0, kNone, true},
+    {MinorType::UINT4, "UINT4", "INTEGER", SQL_INTEGER, ReadPlain<std::uint32_t>, 0, kNone, true},
+    {MinorType::UINT8, "UINT8", "BIGINT", SQL_BIGINT, ReadPlain<std::uint64_t>, 0, kNone, true},
+    {MinorType::FLOAT4, "FLOAT4", "FLOAT", SQL_REAL, ReadPlain<std::uint32_t>, SQL_CVT_FLOAT,
+     DSI_CONN_CONVERT_FLOAT},
+    {MinorType::FLOAT8, "FLOAT8", "DOUBLE", SQL_DOUBLE, ReadPlain<std::uint64_t>, SQL_CVT_DOUBLE,
      DSI_CONN_CONVERT_DOUBLE},
     {MinorType::DECIMAL9, "DECIMAL9", "DECIMAL", SQL_DECIMAL, ReadDecimal, SQL_CVT_DECIMAL,
      DSI_CONN_CONVERT_DECIMAL},
@@ -51,25 +53,26 @@ constexpr DrillType kTypes[] = {
     {MinorType::INTERVALDAY, "INTERVALDAY", "INTERVAL DAY TO SECOND", SQL_INTERVAL_DAY_TO_SECOND,
      ReadDayInterval, SQL_CVT_INTERVAL_DAY_TIME, DSI_CONN_CONVERT_INTERVAL_DAY_TIME},
     {MinorType::INTERVAL, "INTERVAL", "INTERVAL", SQL_INTERVAL_DAY_TO_SECOND, ReadGeneralInterval},
-    {MinorType::VARCHAR, "VARCHAR", "CHARACTER VARYING", SQL_VARCHAR, ReadText, SQL_CVT_VARCHAR,
+    {MinorType::VARCHAR, "VARCHAR", "CHARACTER VARYING", SQL_VARCHAR, ReadBytes, SQL_CVT_VARCHAR,
      DSI_CONN_CONVERT_VARCHAR},
-    {MinorType::FIXEDCHAR, "FIXEDCHAR", "CHARACTER", SQL_CHAR, ReadText, SQL_CVT_CHAR, DSI_CONN_CONVERT_CHAR},
-    {MinorType::VAR16CHAR, "VAR16CHAR", "NATIONAL CHARACTER VARYING", SQL_WVARCHAR, ReadText,
+    {MinorType::FIXEDCHAR, "FIXEDCHAR", "CHARACTER", SQL_CHAR, ReadBytes, SQL_CVT_CHAR,
+     DSI_CONN_CONVERT_CHAR},
+    {MinorType::VAR16CHAR, "VAR16CHAR", "NATIONAL CHARACTER VARYING", SQL_WVARCHAR, ReadBytes,
      SQL_CVT_WVARCHAR, DSI_CONN_CONVERT_WVARCHAR},
-    {MinorType::FIXED16CHAR, "FIXED16CHAR", "NATIONAL CHARACTER", SQL_WCHAR, ReadText, SQL_CVT_WCHAR,
+    {MinorType::FIXED16CHAR, "FIXED16CHAR", "NATIONAL CHARACTER", SQL_WCHAR, ReadBytes, SQL_CVT_WCHAR,
      DSI_CONN_CONVERT_WCHAR},
     {MinorType::VARBINARY, "VARBINARY", "BINARY VARYING", SQL_VARBINARY, ReadBytes, SQL_CVT_VARBINARY,
      DSI_CONN_CONVERT_VARBINARY},
     {MinorType::FIXEDBINARY, "FIXEDBINARY", "BINARY", SQL_BINARY, ReadBytes, SQL_CVT_BINARY,
      DSI_CONN_CONVERT_BINARY},
-    {MinorType::LATE, "LATE", "ANY", SQL_VARCHAR, ReadText, 0, kNone, false, true},
-    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
-    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
-    {MinorType::DM_UNKNOWN, "DM_UNKNOWN", "NULL", SQL_VARCHAR, ReadText, 0, kNone, false, true},
-    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ColumnReader::ReadNothing, 0, kNone, false, true},
-    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", "", SQL_VARCHAR, ColumnReader::ReadNothing},
+    {MinorType::LATE, "LATE", "ANY", SQL_VARCHAR, ReadBytes, 0, kNone, false, true},
+    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ReadNothing, 0, kNone, false, true},
+    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ReadNothing, 0, kNone, false, true},
+    {MinorType::DM_UNKNOWN, "DM_UNKNOWN", "NULL", SQL_VARCHAR, ReadBytes, 0, kNone, false, true},
+    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ReadNothing, 0, kNone, false, true},
+    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", "", SQL_VARCHAR, ReadNothing},
 };
-constexpr DrillType kUnknownType = {kUnknownMinorType, "unknown", "", SQL_VARCHAR, ColumnReader::ReadNothing};
+constexpr DrillType kUnknownType = {kUnknownMinorType, "unknown", "", SQL_VARCHAR, ReadNothing};
 
 }  // namespace
 
@@ -89,15 +92,6 @@ std::int16_t MapStringToSQLType(std::string_view sqlName) {
   // INFORMATION_SCHEMA may have the short name.
   const DrillType* found = FindDrillType(sqlName == "VARCHAR" ? "CHARACTER VARYING" : sqlName);
   return found ? found->sqlType : 0;
-}
-
-ColumnReader::Function* FindReader(const Drill::FieldMetadata& field,
-                                   const Support::SqlTypeMetadata& column) {
-  const DrillType& type = GetDrillType(field.minorType);
-  const bool fits = column.IsCharacterData() ? type.read == ReadText
-                    : column.IsBinaryType()  ? type.read == ReadBytes
-                                             : type.sqlType == column.GetConciseType();
-  return fits && field.dataMode != Drill::DataMode::Repeated ? type.read : ColumnReader::ReadNothing;
 }
 
 }  // namespace Kovra::Halvo

@@ -33,7 +33,4 @@ const DrillType* FindDrillType(std::string_view sqlName);
 // ODBC's code for such a name; 0 for others.
 std::int16_t MapStringToSQLType(std::string_view sqlName);
 
-// The function that reads such a field as a value of that column.
-ColumnReader::Function* FindReader(const Drill::FieldMetadata& field, const Support::SqlTypeMetadata& column);
-
 }  // namespace Kovra::Halvo

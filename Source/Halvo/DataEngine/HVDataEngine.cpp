@@ -1,5 +1,6 @@
 #include "Halvo/DataEngine/HVDataEngine.h"
 
+#include <chrono>
 #include <set>
 
 #include "Halvo/DataEngine/HVQueryExecutor.h"
@@ -12,21 +13,17 @@ namespace {
 
 using Support::kovra_wstring;
 
-kovra_wstring Quote(kovra_wstring name, const kovra_wstring& quote) {
-  return quote + name.Replace(quote, quote + quote) + quote;
-}
-
 // The same query with its intervals as text. NULL when it has none, or when its columns can't be selected by
 // their names because some share one.
 kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetColumns& columns,
-                            const kovra_wstring& quote) {
+                            std::string_view quote) {
   kovra_wstring list;
   std::set<kovra_wstring> names;
   bool hasInterval = false;
   for (std::uint16_t i = 0; i < columns.GetColumnCount(); ++i) {
     const DSI::DSIColumn& column = columns.GetColumn(i);
     if (!names.insert(column.GetColumnMetadata().name.GetCaseFolded()).second) return {};
-    const kovra_wstring name = Quote(column.GetColumnMetadata().name, quote);
+    const kovra_wstring name = QuoteIdentifier(column.GetColumnMetadata().name, quote);
     if (i > 0) list += u", ";
     if (column.GetMetadata().IsIntervalType()) {
       hasInterval = true;
@@ -42,18 +39,20 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
 std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& sql, Purpose purpose,
                                                            std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
-  const StatementKind kind = ClassifyStatement(sql.GetView());
-  const bool castsIntervals = settings.castIntervalToVarchar && kind == StatementKind::Query;
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
-  if (purpose == Purpose::Prepare || castsIntervals) LearnColumns(*result, kind, stop);
-  if (castsIntervals) {
-    const kovra_wstring rewritten =
-        CastIntervals(sql, *result->GetSelectColumns(), Support::Utf8ToWString(settings.identifierQuote));
-    if (!rewritten.IsNull()) {
+  const bool castsIntervals = settings.castIntervalToVarchar && result->GetKind() == StatementKind::Query;
+  if (purpose == Purpose::Prepare || castsIntervals) Describe(*result, purpose, stop);
+  if (castsIntervals && result->GetSelectColumns()) {
+    const kovra_wstring rewritten = CastIntervals(sql, *result->GetSelectColumns(), settings.identifierQuote);
+    if (purpose != Purpose::Prepare) {
+      // The description served only to find intervals, and must not affect a direct execution.
+      result = CreateResult(rewritten.IsNull() ? sql : rewritten);
+    } else if (!rewritten.IsNull()) {
       result = CreateResult(rewritten);
-      if (purpose == Purpose::Prepare) LearnColumns(*result, kind, stop);
+      Describe(*result, purpose, stop);
     }
   }
+  result->CheckColumns();
   return std::make_unique<HVQueryExecutor>(std::move(result));
 }
 
@@ -61,7 +60,39 @@ std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql
   return std::make_unique<HVResultSet>(m_statement, sql, false);
 }
 
-void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const {
+// The server describes a query by running it as a subquery with LIMIT 0. That fails for some valid queries,
+// such as those with two columns of one name, and the server gives up if it takes long. Such a query, like a
+// statement of an unknown kind, is left without columns until it is executed.
+void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const {
+  const std::chrono::seconds timeout(m_statement.GetSettings().queryTimeout);
+  const auto start = std::chrono::steady_clock::now();
+  try {
+    LearnColumns(result, stop);
+  } catch (const Support::ErrorException& error) {
+    const bool isQueryTimeout = timeout.count() > 0 && std::chrono::steady_clock::now() - start >= timeout;
+    const bool hasServerGivenUp = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
+    if (!IsRefusal(error) && !hasServerGivenUp) throw;
+    if (purpose != Purpose::Prepare || result.GetKind() == StatementKind::Other) return;
+    if (result.GetKind() != StatementKind::Query || !IsValidQuery(result.GetSql(), stop)) throw;
+  }
+}
+
+// Lets the server plan the query without running it. The logical plan is cheaper, but Drill 1.22 fails to
+// print that of a join.
+bool HVDataEngine::IsValidQuery(const kovra_wstring& sql, const std::stop_token& stop) const {
+  for (const char16_t* explain : {u"EXPLAIN PLAN WITHOUT IMPLEMENTATION FOR ", u"EXPLAIN PLAN FOR "}) {
+    try {
+      CreateResult(sql)->LearnColumns(explain + sql, stop);
+      return true;
+    } catch (const Support::ErrorException& error) {
+      if (!IsRefusal(error)) throw;
+    }
+  }
+  return false;
+}
+
+void HVDataEngine::LearnColumns(HVResultSet& result, const std::stop_token& stop) const {
+  const StatementKind kind = result.GetKind();
   const HVConnectionSettings& settings = m_statement.GetSettings();
   const kovra_wstring& sql = result.GetSql();
   HalvoClient& client = m_statement.GetClient();
@@ -78,12 +109,7 @@ void HVDataEngine::LearnColumns(HVResultSet& result, StatementKind kind, const s
   if (kind == StatementKind::Report) return result.LearnColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
-  try {
-    result.LearnColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
-  } catch (const Support::ErrorException& error) {
-    // What isn't a query is refused here, and will show its columns when it runs.
-    if (kind == StatementKind::Query || !IsRefusal(error)) throw;
-  }
+  result.LearnColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
 }
 
 }  // namespace Kovra::Halvo

@@ -23,7 +23,9 @@ class HVDataEngine : public DSI::DSIDataEngine {
   }
 
   std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
-  void LearnColumns(HVResultSet& result, StatementKind kind, const std::stop_token& stop) const;
+  void Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const;
+  void LearnColumns(HVResultSet& result, const std::stop_token& stop) const;
+  bool IsValidQuery(const Support::kovra_wstring& sql, const std::stop_token& stop) const;
 
   HVStatement& m_statement;
 };

@@ -1,5 +1,7 @@
 #include "Halvo/DataEngine/HVResultSet.h"
 
+#include <algorithm>
+
 #include "Halvo/DataEngine/QueryError.h"
 
 namespace Kovra::Halvo {
@@ -9,6 +11,7 @@ using Support::kovra_wstring;
 HVResultSet::HVResultSet(HVStatement& statement, kovra_wstring sql, bool hasWholeTexts)
     : m_statement(statement),
       m_sql(std::move(sql)),
+      m_kind(ClassifyStatement(m_sql.GetView())),
       m_reader(statement, hasWholeTexts),
       m_queue(statement.GetSettings().numberOfPrefetchBuffers) {}
 
@@ -16,46 +19,57 @@ HVResultSet::~HVResultSet() { HVResultSet::CloseCursor(); }
 
 void HVResultSet::SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement) {
   m_preparedStatement = std::move(statement);
-  SetColumns(DescribeColumns(*m_preparedStatement, nullptr, m_statement.GetSettings()));
-}
-
-void HVResultSet::SetColumns(ResultColumns columns) {
-  m_columns = std::move(columns);
-  if (m_columns) m_reader.SetColumns(m_columns);
+  m_columns = DescribeColumns(*m_preparedStatement, m_statement.GetSettings());
 }
 
 void HVResultSet::LearnColumns(const kovra_wstring& probe, std::stop_token stop) {
-  Run(std::move(stop), [&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
+  Start(std::move(stop), [&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
+  ReadColumns();
   CloseCursor();
 }
 
+void HVResultSet::CheckColumns() {
+  if (m_columns) m_reader.SetColumns(m_columns);
+}
+
 void HVResultSet::Execute(std::stop_token stop) {
-  Run(std::move(stop), [this] {
+  Start(std::move(stop), [this] {
     HalvoClient& client = m_statement.GetClient();
     return m_preparedStatement ? client.ExecutePreparedStatement(*m_preparedStatement, *this)
                                : client.ExecuteStatementDirect(m_sql, *this);
   });
+  if (m_kind != StatementKind::Query) {
+    // CREATE TABLE AS sends a row whenever one of its fragments ends. The others may still fail, and closing
+    // the cursor would cancel them.
+    while (RecordBatchPtr batch = ReceiveBatch()) m_keptBatches.push_back(std::move(batch));
+  }
+  ReadColumns();
+  m_reader.SetColumns(m_columns);
+  if (m_batch) StartBatch();
+  m_row = SIZE_MAX;  // before the first row
 }
 
 template <class Send>
-void HVResultSet::Run(std::stop_token stop, Send send) {
+void HVResultSet::Start(std::stop_token stop, Send send) {
   CloseCursor();
   m_stop = std::move(stop);
   if (m_stop.stop_requested()) ThrowCanceled();
   m_queue.Open();
   m_request = send();
   m_canceler.emplace(m_stop, Canceler{*this});
-  // The first batches may be empty, and their columns of another type than those of the rows.
-  const HVConnectionSettings& settings = m_statement.GetSettings();
-  ResultColumns columns = m_columns;
-  while (m_rowCount == 0 && GetNextRecordBatch()) {
-    if (m_batch->getNumFields() == 0) continue;
-    columns = m_preparedStatement ? DescribeColumns(*m_preparedStatement, m_batch.get(), settings)
-                                  : DescribeColumns(*m_batch, settings);
-    m_rowCount = m_batch->getNumRecords();
+}
+
+// Moves to the first batch with rows and takes the columns from it. The empty batches before it may have
+// other columns, which count only if the result has no rows.
+void HVResultSet::ReadColumns() {
+  const ResultColumns none = std::make_shared<const DSI::DSIResultSetColumns>();
+  const ResultColumns known = m_columns && m_kind == StatementKind::Query ? m_columns : none;
+  ResultColumns columns = m_columns ? m_columns : none;
+  while (GetNextRecordBatch()) {
+    if (m_batch->getNumFields() > 0) columns = DescribeColumns(*m_batch, m_statement.GetSettings(), *known);
+    if (m_batch->getNumRecords() > 0) break;
   }
-  SetColumns(columns ? std::move(columns) : std::make_shared<const DSI::DSIResultSetColumns>());
-  if (m_rowCount > 0) StartBatch();
+  m_columns = std::move(columns);
 }
 
 bool HVResultSet::Update(Drill::QueryHandle query, RecordBatchPtr batch,
@@ -75,45 +89,66 @@ void HVResultSet::ThrowCanceled() {
   ThrowQueryError(Drill::QRY_CANCELED, {}, m_sql, m_statement);
 }
 
-void HVResultSet::CloseCursor() {
-  m_canceler.reset();  // waits while it is at work
+void HVResultSet::EndRequest() {
+  m_canceler.reset();  // waits for a call that is in progress
   m_queue.Close();     // so that the Drill client's thread doesn't wait in it
   m_request.reset();
+}
+
+void HVResultSet::CloseCursor() {
+  EndRequest();
+  m_keptBatches.clear();
   m_batch.reset();
-  m_row = m_rowCount = 0;
+  m_row = m_rowCount = m_nextCheckedRow = 0;
+  m_failure = nullptr;
+}
+
+RecordBatchPtr HVResultSet::ReceiveBatch() {
+  if (!m_request) return nullptr;
+  std::optional<BatchQueue::Item> item = m_queue.Pop();
+  if (!item) ThrowCanceled();
+  if (item->batch) return std::move(item->batch);
+  EndRequest();
+  if (item->status == Drill::QRY_COMPLETED) return nullptr;
+  CloseCursor();
+  ThrowQueryError(item->status, item->errorText, m_sql, m_statement);
 }
 
 bool HVResultSet::GetNextRecordBatch() {
-  m_rowCount = 0;
+  m_row = m_rowCount = m_nextCheckedRow = 0;
   m_batch.reset();
-  if (!m_request) return false;
-  std::optional<BatchQueue::Item> item = m_queue.Pop();
-  if (!item) ThrowCanceled();
-  m_batch = std::move(item->batch);
-  if (m_batch) return true;
-  CloseCursor();
-  if (item->status == Drill::QRY_COMPLETED) return false;
-  ThrowQueryError(item->status, item->errorText, m_sql, m_statement);
+  if (m_keptBatches.empty()) {
+    m_batch = ReceiveBatch();
+  } else {
+    m_batch = std::move(m_keptBatches.front());
+    m_keptBatches.pop_front();
+  }
+  return m_batch != nullptr;
 }
 
 void HVResultSet::StartBatch() {
   m_reader.SetBatch(*m_batch);
-  m_row = SIZE_MAX;  // before the first one
   m_rowCount = m_batch->getNumRecords();
 }
 
-bool HVResultSet::Move() {
-  if (m_stop.stop_requested()) ThrowCanceled();
-  return ++m_row < m_rowCount || MoveToNextBatch();
-}
+bool HVResultSet::Move() { return (++m_row < m_nextCheckedRow && !m_stop.stop_requested()) || EnterRow(); }
 
-bool HVResultSet::MoveToNextBatch() {
-  do {
-    if (!GetNextRecordBatch()) return false;
-  } while (m_batch->getNumRecords() == 0);
-  StartBatch();
-  m_row = 0;
-  return true;
+// Handles everything that Move rarely meets: a cancel, a failure, the end of a batch and truncated values.
+[[gnu::noinline]] bool HVResultSet::EnterRow() {
+  if (m_failure) std::rethrow_exception(m_failure);
+  try {
+    if (m_stop.stop_requested()) ThrowCanceled();
+    while (m_row >= m_rowCount) {
+      if (!GetNextRecordBatch()) return false;
+      if (m_batch->getNumRecords() > 0) StartBatch();
+    }
+    m_nextCheckedRow = std::min(m_reader.WarnOfTruncations(m_row), m_rowCount);
+    return true;
+  } catch (...) {
+    CloseCursor();
+    m_failure = std::current_exception();
+    throw;
+  }
 }
 
 }  // namespace Kovra::Halvo

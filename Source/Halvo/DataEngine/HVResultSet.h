@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+#include <exception>
 #include <optional>
 #include <stop_token>
 
@@ -10,27 +12,31 @@
 
 namespace Kovra::Halvo {
 
-// The rows of a Drill query. It sends the query, takes its batches from the Drill client's thread and reads
-// values where they lie in them. Used under the statement's lock.
+// The rows of a Drill statement. It sends the statement, takes the batches from the Drill client's thread and
+// reads their values in place. Used under the statement's lock.
 class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener {
  public:
-  // `hasWholeTexts`: texts longer than their column are not cut.
+  // `hasWholeTexts` turns off the truncation of long values.
   HVResultSet(HVStatement& statement, Support::kovra_wstring sql, bool hasWholeTexts);
   ~HVResultSet() override;
 
   const Support::kovra_wstring& GetSql() const { return m_sql; }
+  StatementKind GetKind() const { return m_kind; }
 
-  // What is known of the columns before the query runs. Without any of these, nothing.
-  void SetColumns(ResultColumns columns);
+  // These describe the columns before the execution. Without them the columns are null until then.
+  void SetColumns(ResultColumns columns) { m_columns = std::move(columns); }
   void SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement);
-  // `probe` is a query with the same columns, which runs right now.
+  // Runs `probe`, a query with the same columns.
   void LearnColumns(const Support::kovra_wstring& probe, std::stop_token stop);
+  // Posts a warning for each of the described columns whose type can't be read.
+  void CheckColumns();
 
-  // Runs the query, again if it ran before, and waits for its first rows. The token ends this, the reading of
-  // the rows, and the query.
+  // Runs the statement, again if it ran before. A query returns with its first rows, any other statement when
+  // it has ended. The token cancels this call, later fetches and the statement on the server.
   void Execute(std::stop_token stop);
 
   std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }
+  // After a failure, throws the same error until the cursor is closed.
   bool Move() override;
   void RetrieveData(std::uint16_t column, Support::SqlData& target) override {
     m_reader.Read(m_row, column, target);
@@ -41,21 +47,28 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   bool Update(Drill::QueryHandle query, RecordBatchPtr batch, const Drill::DrillClientError* error) override;
 
   template <class Send>
-  void Run(std::stop_token stop, Send send);
-  bool GetNextRecordBatch();  // false when there is none, for a good reason
+  void Start(std::stop_token stop, Send send);
+  void EndRequest();
+  RecordBatchPtr ReceiveBatch();  // null after the last one
+  bool GetNextRecordBatch();      // false after the last one
+  void ReadColumns();
   void StartBatch();
-  bool MoveToNextBatch();
+  bool EnterRow();
   [[noreturn]] void ThrowCanceled();
 
   HVStatement& m_statement;
   const Support::kovra_wstring m_sql;
+  const StatementKind m_kind;
   DrillAnswer<Drill::PreparedStatement> m_preparedStatement;
   ResultColumns m_columns;
 
   RecordBatchPtr m_batch;
   std::size_t m_row = 0, m_rowCount = 0;  // of the batch
+  std::size_t m_nextCheckedRow = 0;       // Move has nothing to do for the rows before this one
   BatchReader m_reader;                   // on the batch
+  std::exception_ptr m_failure;
 
+  std::deque<RecordBatchPtr> m_keptBatches;  // of a statement that ended before its rows were fetched
   BatchQueue m_queue;
   std::stop_token m_stop;
   DrillRequest m_request;  // while the query runs

@@ -4,6 +4,7 @@
 #include <sqlext.h>
 
 #include <algorithm>
+#include <map>
 #include <span>
 
 #include "Halvo/DataEngine/DrillTypes.h"
@@ -19,9 +20,8 @@ using Drill::PreparedColumn;
 using Support::SqlTypeMetadata;
 
 std::size_t GetColumnLength(const FieldMetadata& field, const HVConnectionSettings& settings) {
-  static constexpr std::size_t kDefaultLength = 65536;
   if (settings.stringColumnLength > 0) return settings.stringColumnLength;
-  return field.precision > 0 ? field.precision : kDefaultLength;
+  return field.precision > 0 ? field.precision : kDefaultColumnLength;
 }
 
 std::int16_t ToInt16(std::int32_t value) {
@@ -84,31 +84,41 @@ std::int16_t GetUpdatable(Drill::Updatability code) {
   }
 }
 
-// `prepared` is null when the server made no promises. `field` has what it left open.
-DSI::DSIColumn DescribeColumn(const FieldMetadata& field, const PreparedColumn* prepared,
-                              const HVConnectionSettings& settings) {
-  auto type = CreateType(field, prepared);
-  DSI::DSIColumnMetadata column;
-  column.name = Support::Utf8ToWString(field.name);
-  column.label = column.name;
+// Completes a column with what depends on its type.
+DSI::DSIColumn CreateColumn(std::unique_ptr<SqlTypeMetadata> type, const FieldMetadata& field,
+                            DSI::DSIColumnMetadata column, const HVConnectionSettings& settings) {
   column.isUnnamed = false;
-  column.nullable = field.dataMode == DataMode::Optional ? 1 : field.dataMode == DataMode::Required ? 0 : 2;
+  column.nullable = field.dataMode == DataMode::Optional   ? SQL_NULLABLE
+                    : field.dataMode == DataMode::Required ? SQL_NO_NULLS
+                                                           : SQL_NULLABLE_UNKNOWN;
+  column.columnLength = 0;
   if (type->IsCharacterOrBinaryType()) {
     column.columnLength = GetColumnLength(field, settings);
     type->SetLengthOrIntervalPrecision(column.columnLength);
   }
-  if (prepared) {
-    column.name = Support::Utf8ToWString(prepared->name);
-    column.label = Support::Utf8ToWString(prepared->label);
-    column.catalogName = Support::Utf8ToWString(prepared->catalogName);
-    column.schemaName = Support::Utf8ToWString(prepared->schemaName);
-    column.tableName = Support::Utf8ToWString(prepared->tableName);
-    column.nullable = prepared->isNullable;
-    column.isCaseSensitive = prepared->isCaseSensitive;
-    column.searchable = GetSearchable(prepared->searchability);
-    column.updatable = GetUpdatable(prepared->updatability);
-  }
   return {std::move(type), std::move(column)};
+}
+
+DSI::DSIColumn DescribeColumn(const FieldMetadata& field, const HVConnectionSettings& settings) {
+  DSI::DSIColumnMetadata column;
+  column.name = column.label = Support::Utf8ToWString(field.name);
+  return CreateColumn(DescribeType(field), field, std::move(column), settings);
+}
+
+DSI::DSIColumn DescribeColumn(const PreparedColumn& prepared, const HVConnectionSettings& settings) {
+  FieldMetadata field = prepared;
+  field.dataMode = prepared.isNullable ? DataMode::Optional : DataMode::Required;
+  if (!FindDrillType(prepared.dataType)) field.minorType = kUnknownMinorType;
+  DSI::DSIColumnMetadata column;
+  column.name = Support::Utf8ToWString(prepared.name);
+  column.label = Support::Utf8ToWString(prepared.label);
+  column.catalogName = Support::Utf8ToWString(prepared.catalogName);
+  column.schemaName = Support::Utf8ToWString(prepared.schemaName);
+  column.tableName = Support::Utf8ToWString(prepared.tableName);
+  column.isCaseSensitive = prepared.isCaseSensitive;
+  column.searchable = GetSearchable(prepared.searchability);
+  column.updatable = GetUpdatable(prepared.updatability);
+  return CreateColumn(CreateType(field, &prepared), field, std::move(column), settings);
 }
 
 struct FixedColumn {
@@ -151,26 +161,57 @@ std::span<const FixedColumn> GetFixedColumns(StatementKind kind) {
 
 }  // namespace
 
-ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings) {
+std::unique_ptr<SqlTypeMetadata> DescribeType(const FieldMetadata& field) {
+  return CreateType(field, nullptr);
+}
+
+FieldIndexes MatchFields(const DSI::DSIResultSetColumns& columns, const Drill::RecordBatch& batch) {
+  FieldIndexes indexes(columns.GetColumnCount());
+  std::vector<bool> isMatched(batch.getNumFields());
+  for (const bool ignoresCase : {false, true}) {
+    const auto getKey = [&](const Support::kovra_wstring& name) {
+      return ignoresCase ? name.GetCaseFolded() : name;
+    };
+    std::multimap<Support::kovra_wstring, std::size_t> fields;
+    for (std::size_t i = 0; i < isMatched.size(); ++i)
+      if (!isMatched[i]) fields.emplace(getKey(Support::Utf8ToWString(batch.getFieldMetadata(i).name)), i);
+    for (std::uint16_t i = 0; i < indexes.size(); ++i) {
+      if (indexes[i]) continue;
+      const auto [first, end] = fields.equal_range(getKey(columns.GetColumn(i).GetColumnMetadata().name));
+      if (first == end) continue;
+      indexes[i] = first->second;
+      isMatched[first->second] = true;
+      fields.erase(first);
+    }
+  }
+  return indexes;
+}
+
+ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings,
+                              const DSI::DSIResultSetColumns& known) {
   auto columns = std::make_shared<DSI::DSIResultSetColumns>();
-  for (std::size_t i = 0; i < batch.getNumFields(); ++i)
-    columns->AddColumn(DescribeColumn(batch.getFieldMetadata(i), nullptr, settings));
+  std::vector<bool> isKnown(batch.getNumFields());
+  const FieldIndexes fields = known.GetColumnCount() > 0 ? MatchFields(known, batch) : FieldIndexes();
+  for (std::uint16_t i = 0; i < fields.size(); ++i) {
+    DSI::DSIColumnMetadata column = known.GetColumn(i).GetColumnMetadata();
+    if (fields[i]) {
+      isKnown[*fields[i]] = true;
+      const FieldMetadata& field = batch.getFieldMetadata(*fields[i]);
+      columns->AddColumn(CreateColumn(DescribeType(field), field, std::move(column), settings));
+    } else {
+      column.nullable = SQL_NULLABLE;
+      columns->AddColumn({known.GetColumn(i).GetMetadata().Clone(), std::move(column)});
+    }
+  }
+  for (std::size_t i = 0; i < isKnown.size(); ++i)
+    if (!isKnown[i]) columns->AddColumn(DescribeColumn(batch.getFieldMetadata(i), settings));
   return columns;
 }
 
-ResultColumns DescribeColumns(const Drill::PreparedStatement& statement, const Drill::RecordBatch* batch,
+ResultColumns DescribeColumns(const Drill::PreparedStatement& statement,
                               const HVConnectionSettings& settings) {
   auto columns = std::make_shared<DSI::DSIResultSetColumns>();
-  for (std::size_t i = 0; i < statement.columns.size(); ++i) {
-    const PreparedColumn& column = statement.columns[i];
-    FieldMetadata field = column;
-    if (!FindPromisedType(column) && batch && i < batch->getNumFields()) {
-      field = batch->getFieldMetadata(i);
-    } else if (!FindDrillType(column.dataType)) {
-      field.minorType = kUnknownMinorType;
-    }
-    columns->AddColumn(DescribeColumn(field, &column, settings));
-  }
+  for (const PreparedColumn& column : statement.columns) columns->AddColumn(DescribeColumn(column, settings));
   return columns;
 }
 
@@ -180,7 +221,7 @@ ResultColumns DescribeColumns(StatementKind kind, const HVConnectionSettings& se
   auto columns = std::make_shared<DSI::DSIResultSetColumns>();
   for (const auto& [name, type] : fixed) {
     const DataMode mode = type == MinorType::VARCHAR ? DataMode::Optional : DataMode::Required;
-    columns->AddColumn(DescribeColumn({name, type, mode}, nullptr, settings));
+    columns->AddColumn(DescribeColumn(FieldMetadata{name, type, mode}, settings));
   }
   return columns;
 }

@@ -1,22 +1,38 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <vector>
 
 #include "DSI/DSIResultSetColumns.h"
 #include "DrillClient/DrillClient.h"
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Halvo/DataEngine/SqlText.h"
 
-// How the columns of Drill's results are described to the ODBC layer.
+// Describes the columns of Drill's results to the ODBC layer.
 namespace Kovra::Halvo {
 
 using ResultColumns = std::shared_ptr<const DSI::DSIResultSetColumns>;
 
-ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings);
-// The server's description leaves some types open until there are rows. `batch` may be null.
-ResultColumns DescribeColumns(const Drill::PreparedStatement& statement, const Drill::RecordBatch* batch,
+// The length of character and binary columns for which neither the server nor the settings give one.
+inline constexpr std::size_t kDefaultColumnLength = 65536;
+
+// Returns the SQL type of a field's values, without the length of character and binary data.
+std::unique_ptr<Support::SqlTypeMetadata> DescribeType(const Drill::FieldMetadata& field);
+
+// Returns for each column the index of the batch's field with its name, if there is one. Names are
+// case-insensitive, but an exact match takes precedence. Equal names are matched in their order.
+using FieldIndexes = std::vector<std::optional<std::size_t>>;
+FieldIndexes MatchFields(const DSI::DSIResultSetColumns& columns, const Drill::RecordBatch& batch);
+
+// Describes an executed statement. The application may have bound the `known` columns, so they keep their
+// positions and take only their types from the batch. The batch's other fields follow them.
+ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings,
+                              const DSI::DSIResultSetColumns& known = {});
+// Returns the server's guess at the columns of a prepared query.
+ResultColumns DescribeColumns(const Drill::PreparedStatement& statement,
                               const HVConnectionSettings& settings);
-// Of statements that always answer in the same form; null for others.
+// Describes the statements whose results have fixed columns. Returns null for others.
 ResultColumns DescribeColumns(StatementKind kind, const HVConnectionSettings& settings);
 
 }  // namespace Kovra::Halvo

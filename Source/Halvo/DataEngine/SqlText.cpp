@@ -20,6 +20,8 @@ constexpr Beginning kBeginnings[] = {
     {u"SELECT", u"", StatementKind::Query},
     {u"VALUES", u"", StatementKind::Query},
     {u"WITH", u"", StatementKind::Query},
+    {u"TABLE", u"", StatementKind::Query},
+    {u"(", u"", StatementKind::Query},
     {u"CREATE", u"", StatementKind::Action},
     {u"DROP", u"", StatementKind::Action},
     {u"DESCRIBE", u"", StatementKind::Describe},
@@ -43,7 +45,9 @@ constexpr bool IsWhiteSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <
 // Behind the white space and the comments that begin there.
 std::size_t SkipBlanks(Text sql, std::size_t at) {
   while (at < sql.size() && sql[at] != u'\'') {
-    const std::size_t next = IsWhiteSpace(sql[at]) ? at + 1 : SkipLiteralOrComment(sql, at);
+    const std::size_t next = IsWhiteSpace(sql[at])               ? at + 1
+                             : sql.substr(at).starts_with(u"//") ? std::min(sql.find(u'\n', at), sql.size())
+                                                                 : SkipLiteralOrComment(sql, at);
     if (next == at) break;
     at = next;
   }
@@ -59,13 +63,12 @@ bool StartsWith(Text sql, Text word) {
                                                  [&](char16_t w, char16_t c) { return isSame(c, w); });
 }
 
-// Without the comments and semicolons at its end.
+// Removes the semicolons that end a statement, and the comments behind them.
 Text TrimEnd(Text sql) {
-  std::size_t end = 0;
+  std::size_t end = sql.size();
   for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
-    const bool isSemicolon = sql[at] == u';';
+    end = sql[at] == u';' ? std::min(end, at) : sql.size();
     at = std::max({SkipLiteralOrComment(sql, at), SkipQuotedName(sql, at), at + 1});
-    if (!isSemicolon) end = at;
   }
   return sql.substr(0, end);
 }

@@ -25,7 +25,7 @@ SQLUSMALLINT GetWorse(SQLUSMALLINT a, SQLUSMALLINT b) {
 }  // namespace
 
 ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
-                                     DiagManager& diagnostics)
+                                     DiagManager& diagnostics, ExpectedTypes* expectedTypes)
     : m_statement(statement),
       m_result(result),
       m_semantics(driver.GetSemantics()),
@@ -33,6 +33,7 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
       m_valueWarnings(diagnostics),
       m_types(statement.GetParentConnection().GetTypeFactoryProvider()),
       m_resultColumns(result.GetSelectColumns()),
+      m_expectedTypes(expectedTypes),
       m_hasFullGetData(driver.GetDSIDriver().Get(DSI::DSI_DRIVER_FULL_GETDATA) == 1),
       m_rowLimit(statement.Get(DSI::DSI_STMT_MAX_ROWS)) {
   const SQLULEN semanticLimit = m_semantics.GetRowLimit(statement);
@@ -73,6 +74,17 @@ SQLULEN ForwardOnlyCursor::GetRowNumber() const {
 
 // Bindings
 
+// Replaces SQL_C_DEFAULT with the C type that it stands for. `binding` is null for SQLGetData.
+SqlCTypeMetadata ForwardOnlyCursor::ResolveType(SQLUSMALLINT number, const SqlCTypeMetadata& type,
+                                                const Binding* binding, const AppDescriptor& ard) {
+  if (!m_expectedTypes || type.GetTDWType() != TDW_C_DEFAULT)
+    return ard.ResolveDefaultType(number, type, *m_columns[number - 1].type);
+  const ExpectedTypes::Type expected = binding
+                                           ? m_expectedTypes->GetForBinding(number, *binding, m_resultColumns)
+                                           : m_expectedTypes->Get(number, m_resultColumns);
+  return ard.ResolveDefaultType(number, type, *expected);
+}
+
 SimpleDataRetriever ForwardOnlyCursor::MakeRetriever(SQLUSMALLINT number, const SqlCTypeMetadata& type) {
   Column& column = m_columns[number - 1];
   if (!column.value) column.value = m_types.GetSqlDataFactory().CreateNewSqlData(*column.type);
@@ -89,7 +101,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
   m_boundColumns.clear();
   for (const auto& [number, binding] : ard.GetBindings()) {
     if (number > m_columns.size()) break;
-    const SqlCTypeMetadata type = ard.ResolveDefaultType(number, binding.type, *m_columns[number - 1].type);
+    const SqlCTypeMetadata type = ResolveType(number, binding.type, &binding, ard);
     m_boundColumns.push_back({number, binding, type.GetBufferLength(), MakeRetriever(number, type)});
   }
   if (!m_hasFullGetData) {
@@ -113,12 +125,17 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
   return FetchRowset(orientation, ard, [&] { return Rowset{rowsetSize, rowStatus, rowsFetched}; });
 }
 
+// Moves to the result's next row, which becomes this row of the rowset. The result may warn of its values.
+[[gnu::always_inline]] inline bool ForwardOnlyCursor::MoveToRow(SQLULEN row) {
+  m_valueWarnings.SetRow(row);
+  return m_result.Move();
+}
+
 // Writes the bound columns of the current row into the next row of the rowset, and counts that row.
 template <bool kIsFirstRow>
 [[gnu::always_inline]] inline void ForwardOnlyCursor::FetchRow(SQLUSMALLINT* rowStatus, Tally& tally) {
   const SQLULEN row = kIsFirstRow ? 0 : tally.count;
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
-  m_valueWarnings.SetRow(row);
   for (BoundColumn& column : m_boundColumns) {
     if constexpr (!kIsFirstRow) column.GoToNextRow();
     try {
@@ -177,7 +194,7 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
 
   const SQLULEN asked = std::min(requested.size, mostRows);
   if (asked > 1 && CanFetchColumns()) return FetchColumnByColumn(ard, getRowset, asked);
-  const bool hasRow = mostRows > 0 && m_result.Move();
+  const bool hasRow = mostRows > 0 && MoveToRow(0);
   const Buffers buffers = LockBuffers(ard, getRowset, mostRows);
   if (!m_isOnFirstRow || buffers.offset != m_bindOffset || buffers.bindType != m_bindType)
     GoToFirstRow(buffers.offset, buffers.bindType);
@@ -185,7 +202,8 @@ SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescr
   if (hasRow) {
     FetchRow<true>(buffers.rowset.status, tally);
     m_isOnFirstRow = buffers.wanted == 1;
-    while (tally.count < buffers.wanted && m_result.Move()) FetchRow<false>(buffers.rowset.status, tally);
+    while (tally.count < buffers.wanted && MoveToRow(tally.count))
+      FetchRow<false>(buffers.rowset.status, tally);
   }
   m_isAtEnd = tally.count < buffers.wanted || buffers.wanted == 0;
   return EndRowset(buffers, tally);
@@ -377,8 +395,7 @@ ForwardOnlyCursor::Reader& ForwardOnlyCursor::PrepareReader(SQLUSMALLINT number,
                                                             const AppDescriptor& ard) {
   Column& column = m_columns[number - 1];
   const auto lock = ard.LockBindings();
-  const SqlCTypeMetadata type =
-      ard.ResolveDefaultType(number, ard.GetBufferType(number, cType), *column.type);
+  const SqlCTypeMetadata type = ResolveType(number, ard.GetBufferType(number, cType), nullptr, ard);
   if (number == m_readColumn) {  // in the middle of the value
     if (type.GetCType() != column.reader->retriever.GetType().GetCType())
       ThrowAt(number, kErrors.typeChangedWithinValue);

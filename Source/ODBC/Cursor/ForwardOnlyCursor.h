@@ -13,6 +13,7 @@
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"
 #include "ODBC/DataProcessing/SqlToCBulkConverterWrapper.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
+#include "ODBC/Descriptor/ExpectedTypes.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 #include "Support/TypedDataWrapper/Conversion/DataWriter.h"
@@ -23,9 +24,9 @@ namespace Kovra::ODBC {
 // column by column where the result can. Used under the statement's lock.
 class ForwardOnlyCursor : private IBulkRowset {
  public:
-  // All must outlive the cursor.
+  // All must outlive the cursor. Without `expectedTypes`, SQL_C_DEFAULT follows the result's own types.
   ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
-                    DiagManager& diagnostics);
+                    DiagManager& diagnostics, ExpectedTypes* expectedTypes = nullptr);
   ~ForwardOnlyCursor() override;  // closes the result's cursor
   ForwardOnlyCursor(const ForwardOnlyCursor&) = delete;
   ForwardOnlyCursor& operator=(const ForwardOnlyCursor&) = delete;
@@ -127,6 +128,8 @@ class ForwardOnlyCursor : private IBulkRowset {
   Buffers LockBuffers(const AppDescriptor& ard, GetRowset getRowset, SQLULEN mostRows);
   SQLRETURN EndRowset(const Buffers& buffers, const Tally& tally);
   void UpdateBindings(const AppDescriptor& ard);
+  SqlCTypeMetadata ResolveType(SQLUSMALLINT column, const SqlCTypeMetadata& type, const Binding* binding,
+                               const AppDescriptor& ard);
   SimpleDataRetriever MakeRetriever(SQLUSMALLINT column, const SqlCTypeMetadata& type);
 
   bool CanFetchColumns();
@@ -138,6 +141,7 @@ class ForwardOnlyCursor : private IBulkRowset {
   void Report(SQLULEN row, SQLUSMALLINT column, ErrorException& error) override;
   void SetBulkStatus(SQLULEN row, SQLUSMALLINT status);
 
+  bool MoveToRow(SQLULEN row);
   void GoToFirstRow(std::uintptr_t offset, SQLULEN bindType);
   template <bool kIsFirstRow>
   void FetchRow(SQLUSMALLINT* rowStatus, Tally& tally);
@@ -157,6 +161,7 @@ class ForwardOnlyCursor : private IBulkRowset {
   ValueWarnings m_valueWarnings;
   const TypeFactoryProvider& m_types;
   const std::shared_ptr<const DSI::DSIResultSetColumns> m_resultColumns;
+  ExpectedTypes* const m_expectedTypes;
   const bool m_hasFullGetData;  // any column in any order
 
   std::uint32_t m_columnCount = 0;

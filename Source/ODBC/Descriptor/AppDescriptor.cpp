@@ -61,9 +61,10 @@ AppDescriptorRecord AppDescriptor::FindRecord(SQLSMALLINT number) const {
 }
 
 void AppDescriptor::Store(SQLSMALLINT number, const AppDescriptorRecord& record) {
-  m_records.insert_or_assign(number, record);
+  AppDescriptorRecord& stored = m_records.insert_or_assign(number, record).first->second;
   m_count = std::max(m_count, number);
   m_generation = ++s_lastGeneration;
+  stored.SetGeneration(m_generation);
 }
 
 void AppDescriptor::DropRecord(SQLUSMALLINT number) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 #include "ODBC/Descriptor/DescriptorRecord.h"
 #include "Support/AttributeData.h"
@@ -16,6 +17,7 @@ struct Binding {
   std::byte* data = nullptr;
   SQLLEN* length = nullptr;
   SQLLEN* indicator = nullptr;
+  std::uint64_t generation = 0;  // of its descriptor, when the record was last changed
 };
 
 // A record of an application descriptor: one column or parameter. It is bound while it has a buffer; whatever
@@ -26,6 +28,7 @@ class AppDescriptorRecord final : public DescriptorRecord {
   AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding);
 
   const Binding& GetBinding() const { return m_binding; }
+  void SetGeneration(std::uint64_t generation) { m_binding.generation = generation; }
 
   // Sets the C type that SQLBindCol, SQLBindParameter or SQLGetData was given. Throws HY003 if it is neither
   // a standard C type nor one of the data source.

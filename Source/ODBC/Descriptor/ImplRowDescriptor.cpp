@@ -97,6 +97,7 @@ void ImplRowDescriptor::ClearColumns() {
   const std::lock_guard lock(GetLock());
   m_columns.reset();
   m_isPopulated = false;
+  m_expectedTypes.Clear();
 }
 
 SQLSMALLINT ImplRowDescriptor::GetColumnCount() const {
@@ -160,6 +161,8 @@ AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT 
   CheckPopulated();
   if (record == 0) kErrors.noBookmarkColumn.Throw();
   if (record > CountColumns()) kErrors.noDescriptorRecord.Throw();
+  if (field == SQL_DESC_TYPE || field == SQL_DESC_CONCISE_TYPE)
+    m_expectedTypes.SetReported(record, m_columns);
   return GetField(m_columns->GetColumn(static_cast<std::uint16_t>(record - 1)), field,
                   GetParentConnection().GetDiagManager().GetODBCVersion(), GetAnsiEncoding());
 }

@@ -4,6 +4,7 @@
 
 #include "DSI/DSIResultSetColumns.h"
 #include "ODBC/Descriptor/Descriptor.h"
+#include "ODBC/Descriptor/ExpectedTypes.h"
 
 namespace Kovra::ODBC {
 
@@ -16,6 +17,7 @@ class ImplRowDescriptor final : public Descriptor {
   // Null for a query that gives no columns, which is not the same as no query.
   void SetColumns(std::shared_ptr<const DSI::DSIResultSetColumns> columns);
   void ClearColumns();
+  ExpectedTypes& GetExpectedTypes() { return m_expectedTypes; }
 
   // For SQLNumResultCols: 0 without columns.
   SQLSMALLINT GetColumnCount() const;
@@ -38,6 +40,7 @@ class ImplRowDescriptor final : public Descriptor {
 
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   bool m_isPopulated = false;
+  mutable ExpectedTypes m_expectedTypes;
 };
 
 }  // namespace Kovra::ODBC

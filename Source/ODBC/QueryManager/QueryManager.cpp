@@ -63,8 +63,9 @@ bool QueryManager::MoveToNextResult(const AppDescriptor& apd, const ImplParamDes
   return hasResult;
 }
 
-void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics) {
-  m_cursor = std::make_unique<ForwardOnlyCursor>(m_statement, *GetCurrentResult(), driver, diagnostics);
+void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics, ExpectedTypes& expectedTypes) {
+  m_cursor = std::make_unique<ForwardOnlyCursor>(m_statement, *GetCurrentResult(), driver, diagnostics,
+                                                 &expectedTypes);
 }
 
 void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {

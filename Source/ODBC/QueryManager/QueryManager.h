@@ -47,7 +47,7 @@ class QueryManager {
   bool MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
   // On the current result, which must have rows.
-  void OpenCursor(Driver& driver, DiagManager& diagnostics);
+  void OpenCursor(Driver& driver, DiagManager& diagnostics, ExpectedTypes& expectedTypes);
   ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }  // null when none is open
   // The open cursor, after telling the data source how many rows the next fetch is likely to want.
   ForwardOnlyCursor& PrepareFetch(SQLULEN rowsetSize) {

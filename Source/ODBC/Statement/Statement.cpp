@@ -230,7 +230,19 @@ SQLRETURN Statement::SQLExecute() {
   });
 }
 
+// Fixes the meaning of SQL_C_DEFAULT for the columns that are bound, before an execution changes their types.
+void Statement::KeepBoundTypes() {
+  const auto& columns = m_query->GetPreparedColumns();
+  if (!columns) return;
+  const auto lock = m_ard->LockBindings();
+  for (const auto& [number, binding] : m_ard->GetBindings()) {
+    if (binding.type.GetTDWType() == TDW_C_DEFAULT && number <= columns->GetColumnCount())
+      m_ird->GetExpectedTypes().GetForBinding(number, binding, columns);
+  }
+}
+
 SQLRETURN Statement::Execute(std::stop_token stop) {
+  KeepBoundTypes();
   const SQLRETURN result = RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
   if (result == SQL_NEED_DATA) m_exchange = Exchange::Begun;
   return result;
@@ -279,6 +291,7 @@ void Statement::DropQuery() {
   m_exchange = Exchange::None;
   m_ird->ClearColumns();
   m_isPrepared = false;
+  m_isOnLaterResult = false;
   m_state = StatementState::S1;
   m_query.reset();
 }
@@ -287,6 +300,7 @@ void Statement::ReturnToQuery() {
   if (!m_isPrepared) return DropQuery();
   m_exchange = Exchange::None;
   if (m_query->GetParameters()) m_query->GetParameters()->Cancel();
+  if (std::exchange(m_isOnLaterResult, false)) m_ird->GetExpectedTypes().Clear();
   const auto& columns = m_query->GetPreparedColumns();
   m_ird->SetColumns(columns);
   m_state = columns ? StatementState::S3 : StatementState::S2;
@@ -296,7 +310,7 @@ void Statement::EnterResult() {
   m_exchange = Exchange::None;
   DSI::IResult* result = m_query->GetCurrentResult();
   const bool hasRows = result && result->GetResultType() == DSI::IResult::Type::ResultSet;
-  if (hasRows) m_query->OpenCursor(GetDriver(), GetDiagManager());
+  if (hasRows) m_query->OpenCursor(GetDriver(), GetDiagManager(), m_ird->GetExpectedTypes());
   if (result) GetDiagManager().OnNewResult(*result);
   m_ird->SetColumns(result ? result->GetSelectColumns() : nullptr);
   m_state = hasRows ? StatementState::S5 : StatementState::S4;
@@ -330,6 +344,8 @@ SQLRETURN Statement::SQLMoreResults() {
   return RunExecution(kMoreResults, [&](const std::stop_token&) -> SQLRETURN {
     try {
       if (m_query->MoveToNextResult(*m_apd, *m_ipd)) {
+        m_ird->GetExpectedTypes().Clear();
+        m_isOnLaterResult = true;
         EnterResult();
         return SQL_SUCCESS;
       }

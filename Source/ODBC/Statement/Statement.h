@@ -128,6 +128,7 @@ class Statement : public HandleObject, public TaskHost {
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   bool IsAutoIpdEnabled() const;
   void PopulateParameters();
+  void KeepBoundTypes();
   SQLRETURN Execute(std::stop_token stop);
   template <class Step>
   SQLRETURN RunStep(Step&& step);
@@ -152,6 +153,7 @@ class Statement : public HandleObject, public TaskHost {
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;  // null in S1 only
+  bool m_isOnLaterResult = false;         // SQLMoreResults has left the first result
   // Anyone may read these.
   std::atomic<bool> m_isPrepared = false;  // by SQLPrepare, so that it outlives its results
   std::atomic<StatementState> m_state = StatementState::S1;

@@ -86,6 +86,8 @@ TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
        {INTERVAL, DataMode::Required, Bytes({14, 3, 37'230'500, 0, 1, -40, 0, 0})},
        {"1-2-3 10:20:30.500", "-0-0-10 00:00:00.000"}},
       {0, {VARCHAR, DataMode::Required, ""}, {}},
+      {2, {VARCHAR, DataMode::Optional, ""}, {"NULL", "NULL"}},  // absent from this batch
+      {2, {BIGINT, DataMode::Required, ""}, {"NULL", "NULL"}},
       {2, {MAP, DataMode::Required, "whatever", {{LIST, DataMode::Repeated, "more"}}}, {"NULL", "NULL"}},
       {1, {INT, DataMode::Repeated, "whatever"}, {"NULL"}},
       {1, {MinorType(77), DataMode::Optional, ""}, {"NULL"}},

@@ -45,16 +45,23 @@ struct Table {
   Rows rows;
 };
 
-// Reads the rest of the open result and closes the cursor. An error fails the test.
-inline Table ReadTable(Application& application) {
-  Table table;
+// Returns the column names of the prepared or executed statement.
+inline Row ReadNames(Application& application) {
+  Row names;
   SQLSMALLINT columns = 0;
   SQLNumResultCols(application.statement, &columns);
   for (SQLSMALLINT i = 1; i <= columns; ++i) {
     char name[300] = "";
     SQLColAttribute(application.statement, i, SQL_DESC_NAME, name, sizeof name, nullptr, nullptr);
-    table.names.push_back(name);
+    names.push_back(name);
   }
+  return names;
+}
+
+// Reads the rest of the open result and closes the cursor. An error fails the test.
+inline Table ReadTable(Application& application) {
+  Table table{ReadNames(application), {}};
+  const auto columns = static_cast<SQLSMALLINT>(table.names.size());
   SQLRETURN result = SQL_NO_DATA;
   while (columns > 0 && SQL_SUCCEEDED(result = SQLFetch(application.statement))) {
     Row& row = table.rows.emplace_back();

@@ -1,0 +1,117 @@
+#include <thread>
+
+#include "RealServer.h"
+
+namespace Kovra {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Statements : public RealServer {
+ protected:
+  // Writes a folder whose small file is read long before its large one, which ends with `lastValue`.
+  std::string WriteUnevenFolder(const std::string& lastValue) {
+    std::string large;
+    for (int i = 1; i < kLargeRows; ++i) large += "{\"a\": \"1\"}\n";
+    WriteFile("t/small.json", R"({"a": "1"})");
+    WriteFile("t/large.json", large + "{\"a\": \"" + lastValue + "\"}");
+    Query(application, "ALTER SESSION SET `planner.slice_target` = 1");
+    return "SELECT CAST(a AS INTEGER) AS a FROM " + GetTable("t");
+  }
+
+  static constexpr int kLargeRows = 300'000;
+};
+
+TEST_F(Statements, CreateTableAsReturnsWhenTheTableIsComplete) {
+  const std::string query = WriteUnevenFolder("1");
+  for (const Execution execution : kExecutions) {
+    const std::string table = GetTable(testing::PrintToString(execution));
+    ASSERT_EQ(Execute(application, "CREATE TABLE " + table + " AS " + query, execution), SQL_SUCCESS);
+    application.Close();
+    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM " + table), std::to_string(kLargeRows + 1)) << execution;
+  }
+  const Table result =
+      Query(application, "CREATE TABLE " + GetTable("kept") + " AS " + query, Execution::Prepared);
+  EXPECT_EQ(result.names, (Row{"Fragment", "Number of records written"}));
+  ASSERT_EQ(result.rows.size(), 2u);
+  EXPECT_EQ(std::stoi(result.rows[0][1]) + std::stoi(result.rows[1][1]), kLargeRows + 1);
+}
+
+TEST_F(Statements, ALateFailureIsReportedUntilTheCursorIsClosed) {
+  const std::string query = WriteUnevenFolder("oops");
+  for (const Execution execution : kExecutions) {
+    const std::string table = GetTable(testing::PrintToString(execution));
+    EXPECT_EQ(Execute(application, "CREATE TABLE " + table + " AS " + query, execution), SQL_ERROR);
+    EXPECT_THAT(application.GetError(), HasSubstr("oops"));
+
+    // These are queries too, so they return their first rows before the failure.
+    for (const std::string& sql : {"(" + query + ")", "// note\n" + query}) {
+      ASSERT_EQ(Execute(application, sql, execution), SQL_SUCCESS) << application.GetError();
+      while (SQL_SUCCEEDED(SQLFetch(application.statement))) continue;
+      const std::string error = application.GetError();
+      EXPECT_THAT(error, HasSubstr("oops"));
+      EXPECT_EQ(SQLFetch(application.statement), SQL_ERROR);
+      EXPECT_EQ(application.GetError(), error);
+      application.Close();
+    }
+  }
+  EXPECT_EQ(application.Ask("SELECT 1"), "1");
+}
+
+TEST_F(Statements, CreateTableAsCanBeCanceled) {
+  const std::jthread canceler([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+      SQLCancel(application.statement);
+    }
+  });
+  EXPECT_EQ(application.Execute("CREATE TABLE " + GetTable("t") + " AS " + MakeEndlessQuery("COUNT(*) AS n")),
+            SQL_ERROR);
+  EXPECT_THAT(application.GetError(), StartsWith("HY008"));
+}
+
+TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
+  const std::string join =
+      " FROM cp.`employee.json` a JOIN cp.`employee.json` b ON a.supervisor_id = b.employee_id "
+      "WHERE a.employee_id = 2";
+  const std::pair<std::string, Row> valid[] = {{"SELECT 1 -- note", {"1"}},
+                                               {"SELECT 1 a, 2 A -- note", {"1", "2"}},
+                                               {"(SELECT 1)", {"1"}},
+                                               {"SELECT a.employee_id, b.employee_id" + join, {"2", "1"}}};
+  for (const char* settings : {"", "CastIntervalToVarchar=1", "AdvancedProperties={GetMetadataWithQueries=1}",
+                               "AdvancedProperties={FallbackAPIPrepare=1}"}) {
+    Application client(ReachRealServer(settings));
+    for (const auto& [sql, row] : valid) {
+      for (const Execution execution : kExecutions)
+        EXPECT_EQ(Query(client, sql, execution).rows, Rows{row})
+            << settings << ", " << execution << ": " << sql;
+    }
+    for (const std::string& sql :
+         {"SELECT missing(a.gender)" + join, std::string("(SELECT 1 FROM missing)")}) {
+      EXPECT_EQ(SQLPrepare(client.statement, ToSql(sql), SQL_NTS), SQL_ERROR) << settings << ": " << sql;
+      EXPECT_THAT(client.GetError(), HasSubstr("VALIDATION ERROR"));
+    }
+  }
+}
+
+TEST_F(Statements, AQueryIsPreparedEvenIfTheServerGivesUpDescribingIt) {
+  Query(application, "ALTER SESSION SET `prepare.statement.create_timeout_ms` = 1");
+  EXPECT_EQ(Query(application, "SELECT COUNT(*) FROM cp.`employee.json`", Execution::Prepared).rows,
+            Rows{{"1155"}});
+}
+
+TEST_F(Statements, IntervalsAreCastWithAnyIdentifierQuote) {
+  for (const char* quote : {"`", "\"", "["}) {
+    Application client(ReachRealServer(
+        std::string("CastIntervalToVarchar=1;AdvancedProperties={quoting_identifiers=") + quote + "}"));
+    for (const Execution execution : kExecutions) {
+      EXPECT_EQ(Query(client, "SELECT 1 AS a, INTERVAL '1-2' YEAR TO MONTH AS b -- note", execution).rows,
+                (Rows{{"1", "1 year 2 months "}}))
+          << quote << ", " << execution;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Kovra
