@@ -182,12 +182,6 @@ class Connection:
             if options.user.get(hello.credentials.user_name) != properties.get("password"):
                 answer.status, answer.error_message = AUTHENTICATION_FAILED, "Invalid user credentials."
                 SpecialQueries.COUNTERS["refused_logins"] += "password" in properties
-        if self._schema and answer.status in (SUCCESS, AUTHENTICATION_REQUIRED):
-            try:
-                self._schema = await asyncio.to_thread(
-                    self._with_database, lambda database: database.require_schema(self._schema))
-            except ValueError as error:
-                answer.status, answer.error_message = OTHER_FAILURE, str(error)
         await self._send(RESPONSE, coordination_id, Messages.HANDSHAKE, answer)
         if answer.status not in (SUCCESS, AUTHENTICATION_REQUIRED):
             raise HangUp
@@ -274,7 +268,8 @@ class Connection:
             answer.error.CopyFrom(to_error(error))
 
     def _prepare(self, database, answer, sql):
-        columns, _ = next(self._query(database, sql, only_columns=True))
+        # Like Drill, this fails for a statement that isn't a query, and for a comment that hides the parenthesis.
+        columns, _ = next(self._query(database, f"SELECT * FROM ({sql}) LIMIT 0"))
         answer.statement.handle.server_info = sql.encode()
         Catalog.describe(columns, answer.statement)
 
@@ -308,7 +303,7 @@ class Connection:
     async def _send_rows(self, sql, query_id, stop):
         database = await asyncio.to_thread(self._open, stop)
         try:
-            use = re.fullmatch(r"\s*USE\s+(?:DRILL\.)?[`\"]?([\w.]+)[`\"]?\s*;?\s*", sql, re.IGNORECASE)
+            use = re.fullmatch(r"\s*USE\s+(?:DRILL\.)?[`\"]?([\w.]+)[`\"]?\s*", sql, re.IGNORECASE)
             if use:
                 self._schema = database.require_schema(use[1])
                 sql = f"SELECT TRUE AS ok, 'Default schema changed to [{self._schema}].' AS summary"
@@ -324,9 +319,9 @@ class Connection:
         finally:
             await asyncio.to_thread(database.close)
 
-    def _query(self, database, sql, only_columns=False):
+    def _query(self, database, sql):
         """Batches of a statement's result, each a list of ColumnInfos and one of Vectors.Columns."""
         special = re.search(r"\bprotocol\.(\w+)", sql)
         if not special:
-            return database.query(sql, self._options.rowsPerBatch, only_columns)
+            return database.query(sql, self._options.rowsPerBatch)
         return SpecialQueries.find(special[1], self)

@@ -171,12 +171,23 @@ def _to_vector(column, values):
     return Column(column.name, column.type.minor, values, precision=column.precision, scale=column.scale)
 
 
+def _translate(sql):
+    """Removes ODBC's escapes, which Drill understands and SQLite doesn't. Like Drill, refuses a semicolon."""
+    def replace(token):
+        if token[0] == ";":
+            raise ValueError('Encountered ";"')
+        return " " if token["escape"] else token[0]
+    return re.sub(r"""'[^']*'|`[^`]*`|"[^"]*"|--[^\n]*|/\*.*?\*/|;|(?P<escape>\{\s*(?:fn|d|ts?)\b|\})""", replace, sql,
+                  flags=re.IGNORECASE | re.DOTALL)
+
+
 class Database:
     """All schemas, open for one request. Any thread may use it, one at a time."""
 
     def __init__(self, folder, current_schema, is_stopped):
         files = {path.stem: path for path in sorted(Path(folder).glob("*.db"))}
         self.schemas = ["information_schema", *files]
+        self._current_schema = current_schema
         self._connection = apsw.Connection(":memory:")
         self._connection.setbusytimeout(5000)
         self._connection.config(apsw.SQLITE_DBCONFIG_DQS_DML, 0)
@@ -237,7 +248,7 @@ class Database:
                 for row in cursor.execute(sql, values)]
 
     def describe(self, sql):
-        """The columns of a query, none for other statements, and whether it only reads."""
+        """Returns the columns of a query, or none for other statements."""
         if re.search("INFORMATION_SCHEMA", sql, re.IGNORECASE) and not self.reads_information_schema:
             self.fill_information_schema()
         pointer = ctypes.c_void_p(self._connection.sqlite3pointer())
@@ -253,7 +264,7 @@ class Database:
                     (getattr(_sqlite, "sqlite3_column_" + fact)(statement, i) or b"").decode()
                     for fact in ("name", "decltype", "database_name", "table_name"))
                 columns.append(ColumnInfo(name, *parse_type(declaration), schema, table))
-            return columns, bool(_sqlite.sqlite3_stmt_readonly(statement))
+            return columns
         finally:
             _sqlite.sqlite3_finalize(statement)
 
@@ -268,20 +279,42 @@ class Database:
             return _BY_NAME["DOUBLE"]
         return _BY_NAME["INTEGER" if self.reads_information_schema else "BIGINT"]
 
-    def query(self, sql, rows_per_batch, only_columns=False):
-        """Batches of a statement's result, each a list of ColumnInfos and one of Vectors.Columns. The first batch
-        always comes. With `only_columns` it is the only one, has no rows, and nothing changes in the databases."""
-        without_limit = re.sub(r"\s+LIMIT\s+0\s*;?\s*$", "", sql, flags=re.IGNORECASE)
-        columns, only_reads = self.describe(without_limit)
-        if not columns:
-            if not only_columns:
-                self._run(sql)
-            without_limit, only_reads = "SELECT TRUE AS ok, 'Done.' AS summary", True
-            columns = [ColumnInfo("ok", _BY_NAME["BOOLEAN"]), ColumnInfo("summary", _BY_NAME["CHARACTER VARYING"])]
-        elif without_limit != sql:
-            only_columns = True
+    def _change(self, sql):
+        """Runs a statement that isn't a query. Returns a query for the result that Drill would send."""
+        create = re.match(r"(\s*CREATE\s+(TABLE|VIEW)\s+(?:IF\s+NOT\s+EXISTS\s+)?)((?:`[^`]*`|[\w.])+)(.*)", sql,
+                          re.IGNORECASE | re.DOTALL)
+        if create:
+            command, kind, name, definition = create.groups()
+            if "." not in re.sub("`[^`]*`", "", name):  # SQLite would create it in memory and then forget it
+                if not self._current_schema:
+                    raise ValueError("Root schema is immutable. Select a schema using 'USE schema' command.")
+                name = f"`{self.require_schema(self._current_schema)}`.{name}"
+            sql = command + name + definition
+        self._run(sql)
+        if create and kind.upper() == "TABLE" and re.match(r"\s*AS\b", definition, re.IGNORECASE):
+            return f"SELECT '0_0' AS Fragment, COUNT(*) AS `Number of records written` FROM {name}"
+        return "SELECT TRUE AS ok, 'Done.' AS summary"
+
+    def query(self, sql, rows_per_batch):
+        """Yields the batches of a statement's result, each as a list of ColumnInfos and a list of Vectors.Columns.
+        There is always a first batch, even if it has no rows."""
+        sql = _translate(sql)
+        if explained := re.match(r"\s*EXPLAIN\s+PLAN\s+(?:WITHOUT\s+IMPLEMENTATION\s+)?FOR\b", sql, re.IGNORECASE):
+            self.describe(sql[explained.end():])
+            sql = "SELECT 'A plan' AS text, '{}' AS json"
+        # SQLite needs rows to find the types of expressions, so the limit is applied here instead.
+        without_limit = re.sub(r"\s+LIMIT\s+0\s*$", "", sql, flags=re.IGNORECASE)
+        only_columns = without_limit != sql
+        if not self.describe(without_limit):
+            without_limit, only_columns = self._change(sql), False
+        columns = self.describe(without_limit)
+        if without_limit.startswith("SELECT TRUE AS ok"):
+            columns[0].type = _BY_NAME["BOOLEAN"]
+        for column in columns:
+            if re.search(r":\d+$", column.name):  # SQLite's name for a subquery's second column of one name
+                raise ValueError(f"Column '{column.name.rpartition(':')[0]}' is ambiguous")
         rows = iter(())
-        if not only_columns or only_reads and any(column.type is None for column in columns):
+        if not only_columns or any(column.type is None for column in columns):
             rows = self._connection.cursor().execute(without_limit)
         for number in itertools.count():
             batch = list(itertools.islice(rows, min(rows_per_batch, 4096 if number else 256)))

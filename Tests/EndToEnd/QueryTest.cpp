@@ -137,7 +137,7 @@ TEST(Query, ATextReadInPiecesIsWhole) {
   }
 }
 
-TEST_F(SampleData, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
+TEST(Query, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
   Application application("DSN=Drill Sample;AdvancedProperties={StringColumnLength=2}");
   SQLUSMALLINT status[3];
   char texts[3][10];

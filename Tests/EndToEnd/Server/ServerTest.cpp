@@ -22,6 +22,7 @@ TEST(Server, CanBeReachedInEveryWay) {
   } cases[] = {
       {{}, ""},
       {{}, "Host=localhost"},
+      {{}, "Schema=nowhere"},  // Drill checks the schema only when a query needs it
       {{"--version", "1.8.0"}, "AuthenticationType=Username;UID=ada"},
       {{"--user", "ada:secret"}, kAda},
       {{"--user", "ada:secret", "--version", "1.9.0"}, kAda},
@@ -48,7 +49,6 @@ TEST(Server, ARefusalSaysWhatToChange) {
   } cases[] = {
       {{}, "Port=1", "08S01", "can't be reached"},
       {{}, "Host=nowhere.invalid", "08S01", "'nowhere.invalid' can't be found"},
-      {{}, "Schema=nowhere", "08S01", "nowhere"},
       {{"--fault", "silence@0"}, "", "HYT00", "within 2 seconds"},
       {{"--fault", "silence@1"}, "", "HYT00", "within 2 seconds"},
       {{"--fault", "pings@1"}, "", "HYT00", "within 2 seconds"},
