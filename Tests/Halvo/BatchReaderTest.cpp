@@ -198,7 +198,7 @@ TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
       "200|18446744073709551615|1969-12-31 23:59:59.999|1969-12-31 23:59:59.999|-429 10:20:30.500000\n");
   EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::DATE, {Bytes(INT64_MAX)}}})), HasSubstr("22008"));
   EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::INTERVAL, {"3000000-0-0 10:20:30"}}})),
-              HasSubstr("more than 9 digits"));
+              HasSubstr("22015"));
 }
 
 class TimeZone {

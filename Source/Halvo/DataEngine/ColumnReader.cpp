@@ -2,7 +2,7 @@
 
 #include <ctime>
 
-#include "Support/Exceptions/SupportExceptions.h"
+#include "Halvo/Core/HVException.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/LargeInteger.h"
 #include "Support/TypedDataWrapper/SqlData.h"
@@ -15,10 +15,18 @@ namespace {
 
 using Support::IntervalField;
 using Support::SqlData;
-using Support::SupportException;
 
 constexpr std::uint32_t kNanosecondsPerMillisecond = 1'000'000;
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
+constexpr std::size_t kMaxDayDigits = 9;
+
+// Drill's types have wider ranges than ODBC's.
+[[noreturn]] void ThrowDatetimeOverflow() {
+  KOVRA_THROW(HVException(Support::DIAG_22008, u"HVDatetimeOverflow"));
+}
+[[noreturn]] void ThrowIntervalOverflow() {
+  KOVRA_THROW(HVException(Support::DIAG_22015, u"HVIntervalOverflow"));
+}
 
 // Throws 22008 for a moment of a year that ODBC doesn't have.
 std::int64_t CheckYear(std::int64_t epochMilliseconds) {
@@ -27,8 +35,7 @@ std::int64_t CheckYear(std::int64_t epochMilliseconds) {
       sys_days(std::chrono::year(-9998) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
   static constexpr std::int64_t kEnd =
       sys_days(std::chrono::year(10'000) / 1 / 1).time_since_epoch().count() * kMillisecondsPerDay;
-  if (epochMilliseconds < kFirst || epochMilliseconds >= kEnd)
-    KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
+  if (epochMilliseconds < kFirst || epochMilliseconds >= kEnd) ThrowDatetimeOverflow();
   return epochMilliseconds;
 }
 
@@ -88,8 +95,7 @@ void ReadDate(const ColumnReader& column, std::size_t row, SqlData& target) {
 
 void ReadTime(const ColumnReader& column, std::size_t row, SqlData& target) {
   const auto milliseconds = column.Get<std::int32_t>(row);
-  if (milliseconds < 0 || milliseconds >= kMillisecondsPerDay)
-    KOVRA_THROW(SupportException(Support::QK_ERR_DATETIME_FIELD_OVERFLOW));
+  if (milliseconds < 0 || milliseconds >= kMillisecondsPerDay) ThrowDatetimeOverflow();
   SetTime(Drill::TimeHolder(milliseconds), target.GetValue<Support::TDWTime>());
 }
 
@@ -115,8 +121,11 @@ void ReadYearInterval(const ColumnReader& column, std::size_t row, SqlData& targ
 }
 
 void ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
+  const std::string_view text = column.GetBytes(row);
+  const std::string_view days = text.substr(0, text.find(' ')).substr(text.starts_with('-'));
+  if (days.size() > kMaxDayDigits) ThrowIntervalOverflow();
   auto& value = target.GetValue<Support::TDWDaySecondInterval>();
-  value.Set(column.GetBytes(row), true);
+  value.Set(text, true);
   SetFraction(value.Get<IntervalField::Fraction>(), target);
 }
 
@@ -130,7 +139,7 @@ void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
   general.Set(column.GetBytes(row), true);
   const double days =
       (general.Get<Year>() * 12.0 + general.Get<Month>()) * kDaysPerMonth + general.Get<Day>();
-  if (days >= 1e9) KOVRA_THROW(SupportException(Support::QK_ERR_LEADING_PRECISION_EXCEEDED, {u"9"}));
+  if (days >= Support::kPowersOfTen[kMaxDayDigits]) ThrowIntervalOverflow();
   target.GetValue<Support::TDWDaySecondInterval>() = {
       {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},
       general.isNegative};
