@@ -11,7 +11,8 @@ namespace Drill {
 namespace {
 
 std::mutex g_mutex;
-ClientConfiguration g_configuration;
+// Never destroyed, because an application may connect from the destructor of a global object.
+ClientConfiguration& g_configuration = *new ClientConfiguration;
 
 template <class T>
 void Configure(T ClientConfiguration::*setting, T value) {

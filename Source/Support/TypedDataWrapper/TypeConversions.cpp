@@ -1,9 +1,10 @@
 #include <string>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
-#include "Support/TypedDataWrapper/TypeConversionInfo.h"
+#include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::Support {
 namespace {
@@ -13,11 +14,8 @@ constexpr std::int16_t kCDefault = 99;  // SQL_C_DEFAULT
 }  // namespace
 
 const TypeConversionInfo& TypeConversionInfo::GetStandard() {
-  static const SqlCTypeUtilities cTypes;
-  static const SqlTypeUtilities sqlTypes;
-  static const SqlConverterFactory converters;
-  static const TypeConversionInfo standard(cTypes, sqlTypes, converters);
-  return standard;
+  static NeverDestroyed<TypeConversionInfo> standard(TypeFactoryProvider().GetTypeConversionInfo());
+  return *standard;
 }
 
 bool TypeConversionInfo::CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const {

@@ -1,5 +1,6 @@
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
+#include "Support/Tools/NeverDestroyed.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlData.h"
@@ -8,11 +9,12 @@
 namespace Kovra::Support {
 namespace {
 
-// The standard objects have no state, so that one of each is enough.
+// The standard objects have no state, so one of each is enough. They are never destroyed, because an
+// application may run a query from the destructor of a global object.
 template <class T>
 const T& GetStandard() {
-  static const T object;
-  return object;
+  static NeverDestroyed<T> object;
+  return *object;
 }
 
 }  // namespace
