@@ -89,6 +89,11 @@ BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& 
   result.reserve(texts.size());
   BatchWarningListener listener(*this);
   for (const Support::kovra_wstring& text : texts) {
+    if (stop.stop_requested()) {
+      result.emplace_back().errors.emplace_back(Support::DIAG_HY008, Support::COMPONENT_ODBC,
+                                                u"OperationCanceled");
+      break;
+    }
     if (translates)
       KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::DSI", "IStatement", "ExecuteBatch",
                 "Query before IConnection::ToNativeSql: %s", text.GetAsUtf8().c_str());

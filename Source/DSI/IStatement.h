@@ -30,7 +30,8 @@ class IStatement : public IWarningSource, public IAttributeSource {
 
   // Executes texts without parameters that give no rows, one after the other. Their errors are in the result;
   // warnings go to the listener while the batch runs. It goes on after a text that failed, unless the
-  // connection's DSI_CONN_BATCH_FLAGS have 1.
+  // connection's DSI_CONN_BATCH_FLAGS have 1. Once the token is stopped no further statement starts, and the
+  // result ends with a failed entry: HY008, unless the running statement has failed.
   BatchResult ExecuteBatch(const std::vector<Support::kovra_wstring>& texts, std::stop_token stop = {});
 };
 

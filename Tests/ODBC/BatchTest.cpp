@@ -21,9 +21,9 @@ class BatchTest : public ConnectionFixture {
   }
 
   // "5 ? error", with the last part of each key.
-  std::string Execute(const std::vector<kovra_wstring>& texts) {
+  std::string Execute(const std::vector<kovra_wstring>& texts, std::stop_token stop = {}) {
     std::string result;
-    for (const DSI::BatchEntry& entry : m_statement->GetDSIStatement().ExecuteBatch(texts)) {
+    for (const DSI::BatchEntry& entry : m_statement->GetDSIStatement().ExecuteBatch(texts, stop)) {
       result += result.empty() ? "" : " ";
       for (const ErrorException& error : entry.errors) result += error.GetMessageKey().GetAsUtf8() + "!";
       if (entry.errors.empty()) result += entry.rowCount ? std::to_string(*entry.rowCount) : "?";
@@ -51,6 +51,22 @@ TEST_F(BatchTest, MayEndAtTheFirstFailure) {
   const int before = ScriptedExecutor::s_executions;
   EXPECT_EQ(Execute({u"5 changed", u"failure", u"6 changed"}), "5 FuncNotSupported!");
   EXPECT_EQ(ScriptedExecutor::s_executions, before + 2);
+}
+
+// The warning of the second statement cancels the batch; that statement still succeeds.
+TEST_F(BatchTest, StartsNoStatementAfterACancel) {
+  struct Canceler : IWarningListener {
+    void PostError(const ErrorException&) override {}
+    void PostWarning(const ErrorException&) override { source.request_stop(); }
+    std::stop_source source;
+  } canceler;
+  m_statement->GetDSIStatement().RegisterWarningListener(&canceler);
+  const int before = ScriptedExecutor::s_executions;
+  EXPECT_EQ(
+      Execute({u"1 changed", u"2 changed warning", u"3 changed", u"4 changed"}, canceler.source.get_token()),
+      "1 2 OperationCanceled!");
+  EXPECT_EQ(ScriptedExecutor::s_executions, before + 2);
+  m_statement->GetDSIStatement().RegisterWarningListener(&m_statement->GetDiagManager());
 }
 
 TEST_F(BatchTest, PassesWarningsOnAndKeepsErrors) {
