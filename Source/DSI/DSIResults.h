@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <vector>
@@ -25,6 +26,12 @@ class DSIResults {
   bool MoveToNextResult() {
     if (m_position < m_results.size()) ++m_position;
     return m_position < m_results.size();
+  }
+  // Also true when there is no result at all.
+  bool HasOnlyZeroRowCounts() const {
+    return std::ranges::all_of(m_results, [](const auto& result) {
+      return result->GetResultType() != IResult::Type::ResultSet && result->GetRowCount() == 0;
+    });
   }
   void Reset() { m_position = 0; }
 

@@ -30,7 +30,7 @@ namespace Kovra::DSI {
 //   warn=2;     has something to say of it
 //   stop=2;     gives up there
 //   late        outcomes and output values come after the last result
-//   count       gives a row count instead of rows
+//   count       gives the number of sets that don't fail as a row count, instead of rows
 //   strict      has no default values
 //   again       without parameters: the rows of the last execution
 class ParameterExecutor : public IQueryExecutor {
@@ -82,6 +82,7 @@ class ParameterExecutor : public IQueryExecutor {
       const auto& type = parameter->GetDescription().type;
       columns->AddColumn({type, MakeColumn(type->GetLength())});
     }
+    std::uint64_t rowCount = 0;
     for (std::uint64_t set = 1; sets.inputs.MoveToNextSet(); ++set) {
       if (stop.stop_requested()) throw DSIException(Support::DIAG_HY008, u"FuncNotSupported");
       if (Says("stop", set)) throw MakeError(Support::DIAG_23000, set);
@@ -89,10 +90,11 @@ class ParameterExecutor : public IQueryExecutor {
       for (const IParameterSource* parameter : sets.inputs.GetParameters())
         m_rows->back().push_back(Receive(set, *parameter));
       if (!Says("late")) Answer(sets, set);
+      if (!Says("fail", set)) ++rowCount;
     }
     s_last = {m_rows, columns};
     if (Says("count"))
-      m_results.AddResult(std::make_unique<DSIRowCountResult>(m_rows->size()));
+      m_results.AddResult(std::make_unique<DSIRowCountResult>(rowCount));
     else if (!m_rows->empty() && columns->GetColumnCount() > 0)
       m_results.AddResult(std::make_unique<Result>(s_last));
   }

@@ -145,7 +145,7 @@ TEST(Async, CallsCanBeCanceled) {
         result = Execute(statement, sql);
       }
       int rows = 0;
-      while (SQL_SUCCEEDED(result) && (result = SQLFetch(statement)) == SQL_SUCCESS) ++rows;
+      while (SQL_SUCCEEDED(result) && SQLFetch(statement) == SQL_SUCCESS) ++rows;
       if (result == SQL_ERROR) {
         EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
       } else {
@@ -168,7 +168,7 @@ TEST(Async, CallsThatAskForDataCompleteAtOnce) {
       SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0, &length, 0, &length),
       SQL_SUCCESS);
   for (int round = 0; round < 2; ++round) {
-    ASSERT_EQ(application.Execute("?"), SQL_NEED_DATA);
+    ASSERT_EQ(application.Execute(round == 0 ? "?" : "'it''s' /* ' */ -- '\n?"), SQL_NEED_DATA);
     EXPECT_EQ(SQLParamData(statement, &token), SQL_NEED_DATA);
     EXPECT_EQ(SQLPutData(statement, ToSql("abc"), SQL_NTS), SQL_SUCCESS);
     EXPECT_EQ(SQLParamData(statement, &token), SQL_SUCCESS);
@@ -176,6 +176,23 @@ TEST(Async, CallsThatAskForDataCompleteAtOnce) {
     EXPECT_EQ(application.GetText(1), "abc");
     application.Close();
     EXPECT_EQ(Execute(statement, "stop=1;"), SQL_ERROR);
+  }
+}
+
+// The binding is left over from an earlier query, and its length buffer no longer exists.
+TEST(Async, QuestionMarksThatAreNoMarkersReadNoBinding) {
+  Application application;
+  SQLHSTMT statement = application.statement;
+  SetAsync(statement);
+  ASSERT_EQ(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0, &application, 0,
+                             reinterpret_cast<SQLLEN*>(8)),
+            SQL_SUCCESS);
+  for (const char* sql :
+       {"SELECT 'why?'", "SELECT 'it''s?' AS `a?`", "SELECT 1 AS \"a?\"", "SELECT 1 AS [a?]",
+        "SELECT 1 -- it's?\n, 'why?'", "SELECT /*/ why? */ 1", "SELECT 1 // why?", "SELECT 'why?"}) {
+    EXPECT_EQ(application.Execute(sql), SQL_STILL_EXECUTING) << sql;
+    Execute(statement, sql);
+    application.Close();
   }
 }
 
@@ -228,6 +245,20 @@ TEST(Async, CallsLetAProgramEnd) {
     Application application;
     SetAsync(application.statement);
     if (application.Execute(kEndless) == SQL_STILL_EXECUTING) std::exit(7);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+}
+
+// The handler is registered before the driver is loaded, so it runs after the destructors of the driver's
+// static objects, like the destructor of a global object. Only the sanitizers notice every use of those.
+TEST(Exit, HandlersMayRunQueries) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    std::atexit([] {
+      if (Application().Ask("SELECT 42") != "42") std::_Exit(1);
+    });
+    Application().Ask("SELECT 42");
+    std::exit(7);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }

@@ -300,6 +300,127 @@ TEST_F(Parameters, MayComeBack) {
   }
 }
 
+// The third of three sets ends the execution.
+TEST_F(Parameters, OfEarlierSetsComeBackAfterAFailure) {
+  const struct {
+    const char* sql;
+    SQLLEN thirdLength;
+    const char* places;
+    SQLUSMALLINT thirdStatus;
+  } cases[] = {{"? ?", 2, "22018 3/1", SQL_PARAM_ERROR},
+               {"? ? strict", SQL_DEFAULT_PARAM, "07S01 3/1", SQL_PARAM_ERROR},
+               {"? ? stop=3;", 1, "23000 3/1", SQL_PARAM_UNUSED}};
+  for (const auto& [sql, thirdLength, places, thirdStatus] : cases) {
+    SCOPED_TRACE(sql);
+    char inputs[3][3] = {"1", "2", "3x"};
+    SQLLEN inputLengths[3] = {1, 1, thirdLength};
+    std::array<SQLINTEGER, 3> outputs{77, 77, 77};
+    std::array<SQLLEN, 3> outputLengths{77, 77, 77};
+    std::array<SQLUSMALLINT, 3> status;
+    Set(SQL_ATTR_PARAMSET_SIZE, 3);
+    Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
+    Bind(1, SQL_C_CHAR, SQL_INTEGER, 0, inputs, inputLengths, 3);
+    Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, outputs.data(), outputLengths.data(), 0, SQL_PARAM_OUTPUT);
+    EXPECT_EQ(m_application.Execute(sql), SQL_ERROR);
+    EXPECT_EQ(GetPlaces(), places);
+    EXPECT_EQ(status, (std::array<SQLUSMALLINT, 3>{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, thirdStatus}));
+    EXPECT_EQ(outputs, (std::array<SQLINTEGER, 3>{1, 2, 77}));
+    EXPECT_EQ(outputLengths, (std::array<SQLLEN, 3>{4, 4, 77}));
+  }
+}
+
+TEST_F(Parameters, ThatComeBackLateStayWithinTheCurrentArrays) {
+  SQLINTEGER inputs[3] = {1, 2, 3}, oldOutputs[3];
+  SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
+  for (SQLUSMALLINT* const operationArray : {static_cast<SQLUSMALLINT*>(nullptr), operations}) {
+    Set(SQL_ATTR_PARAMSET_SIZE, 3);
+    Set(SQL_ATTR_PARAM_OPERATION_PTR, operationArray);
+    Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, inputs, nullptr);
+    Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, oldOutputs, nullptr, 0, SQL_PARAM_OUTPUT);
+    ASSERT_EQ(Execute("? ? late count"), "OK");
+
+    std::array<SQLINTEGER, 3> outputs{77, 77, 77};
+    std::array<SQLUSMALLINT, 3> status{77, 77, 77};
+    Set(SQL_ATTR_PARAMSET_SIZE, 2);
+    Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
+    Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, outputs.data(), nullptr, 0, SQL_PARAM_OUTPUT);
+    EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), "none");
+    EXPECT_EQ(outputs, (std::array<SQLINTEGER, 3>{1, operationArray ? 77 : 2, 77}));
+    EXPECT_EQ(status[0], SQL_PARAM_SUCCESS);
+    EXPECT_EQ(status[2], 77);
+    Set(SQL_ATTR_PARAM_STATUS_PTR, nullptr);
+  }
+}
+
+TEST_F(Parameters, ThatFailLateFailTheCall) {
+  const struct {
+    const char* sql;
+    SQLSMALLINT direction;
+    SQLULEN sets;
+    const char *execution, *moreResults;
+  } cases[] = {{"? late", SQL_PARAM_OUTPUT, 1, "none", "none"},
+               {"? late fail=1;", SQL_PARAM_OUTPUT, 1, "23000", "none"},
+               {"? late fail=1;", SQL_PARAM_OUTPUT, 2, "info", "none"},
+               {"? late count fail=1;", SQL_PARAM_INPUT, 1, "23000", "none"},
+               {"? late fail=1;", SQL_PARAM_INPUT, 1, "OK", "23000"}};  // with a result set
+  SQLINTEGER values[2] = {};
+  SQLLEN lengths[2] = {};
+  for (const auto& [sql, direction, sets, execution, moreResults] : cases) {
+    SCOPED_TRACE(testing::Message() << sql << ", direction " << direction << ", sets " << sets);
+    Set(SQL_ATTR_PARAMSET_SIZE, sets);
+    Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, values, lengths, 0, direction);
+    EXPECT_EQ(Execute(sql), execution);
+    EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), moreResults);
+    EXPECT_TRUE(execution == "OK"s || GetPlaces().empty()) << "The outcome was reported twice.";
+    SQLFreeStmt(GetStatement(), SQL_CLOSE);
+  }
+}
+
+// The second value loses its fraction. The warning shows in the status only if the set is executed.
+TEST_F(Parameters, WithAWarningMarkTheirSet) {
+  double values[2] = {1, 1.5};
+  SQLLEN lengths[2] = {};
+  using Statuses = std::array<SQLUSMALLINT, 2>;
+  Statuses status;
+  Set(SQL_ATTR_PARAMSET_SIZE, 2);
+  Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
+  Bind(1, SQL_C_DOUBLE, SQL_BIT, 0, values, lengths);
+  EXPECT_EQ(Execute("? stop=2;"), "23000");
+  EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS, SQL_PARAM_UNUSED}));
+  EXPECT_EQ(Execute("? count"), "info");
+  EXPECT_EQ(GetPlaces(), "01S07 2/1");
+  EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS_WITH_INFO}));
+
+  lengths[0] = SQL_DATA_AT_EXEC;
+  values[1] = 0;
+  double sent = 0.5;
+  SQLPOINTER token;
+  EXPECT_EQ(Execute("? count"), "data");
+  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+  EXPECT_EQ(Answer(SQLPutData(GetStatement(), &sent, 0)), "info");
+  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "OK");
+  EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS_WITH_INFO, SQL_PARAM_SUCCESS}));
+}
+
+TEST_F(Parameters, AreDescribedByVerboseTypeAndThenCode) {
+  SQLHDESC ipd = nullptr;
+  SQLGetStmtAttr(GetStatement(), SQL_ATTR_IMP_PARAM_DESC, &ipd, 0, nullptr);
+  const struct {
+    SQLSMALLINT record;
+    SQLLEN type, code, conciseType;
+  } cases[] = {{1, SQL_DATETIME, SQL_CODE_TIMESTAMP, SQL_TYPE_TIMESTAMP},
+               {2, SQL_INTERVAL, SQL_CODE_DAY_TO_SECOND, SQL_INTERVAL_DAY_TO_SECOND},
+               {2, SQL_DATETIME, SQL_CODE_TIME, SQL_TYPE_TIME}};
+  for (const auto& [record, type, code, conciseType] : cases) {
+    EXPECT_EQ(SQLSetDescField(ipd, record, SQL_DESC_TYPE, SQLPOINTER(type), 0), SQL_SUCCESS);
+    EXPECT_EQ(SQLSetDescField(ipd, record, SQL_DESC_DATETIME_INTERVAL_CODE, SQLPOINTER(code), 0),
+              SQL_SUCCESS);
+    SQLSMALLINT actual = 0;
+    EXPECT_EQ(SQLGetDescField(ipd, record, SQL_DESC_CONCISE_TYPE, &actual, 0, nullptr), SQL_SUCCESS);
+    EXPECT_EQ(actual, conciseType);
+  }
+}
+
 // What the values of each C type can become; SQL_C_DEFAULT is one that always fits.
 TEST(ParameterTypes, BindAsTheyConvert) {
   using Types = std::vector<SQLSMALLINT>;
@@ -533,6 +654,34 @@ TEST_F(LongParameters, TellWhichSetHasFailed) {
     EXPECT_EQ(GetPlaces(), "22018 3/1");
     EXPECT_EQ(status, (std::array<SQLUSMALLINT, 4>{7, 7, 5, 7}));
     EXPECT_EQ(processed, 3u);
+  }
+}
+
+TEST_F(LongParameters, AreJudgedAsWholeValuesAre) {
+  const auto repeat = [](const std::string& bytes, int count) {
+    std::string all;
+    while (count-- > 0) all += bytes;
+    return all;
+  };
+  const struct {
+    SQLSMALLINT cType, sqlType;  // of length 1; the wide type is UTF-16
+    std::string value;
+    const char* places;
+  } cases[] = {{SQL_C_CHAR, SQL_VARCHAR, "\U0001F30D", ""},
+               {SQL_C_BINARY, SQL_WVARCHAR, ToUtf16("\U0001F30D"), ""},
+               {SQL_C_BINARY, SQL_WVARCHAR, "abcd", "22001 1/1"},
+               {SQL_C_CHAR, SQL_VARCHAR, "a" + repeat("\x80", 100), "22001 1/1"},
+               {SQL_C_WCHAR, SQL_WVARCHAR, ToUtf16("a") + repeat("\x01\xDC", 100), "22001 1/1"},
+               {SQL_C_CHAR, SQL_WVARCHAR, "\xFF", "HY000 1/1"}};
+  for (const auto& [cType, sqlType, value, places] : cases) {
+    for (const std::size_t partSize : {0, 1, 3, 1000}) {  // 0 binds the value instead
+      SCOPED_TRACE(testing::Message() << cType << " to " << sqlType << ", " << value.size()
+                                      << " bytes in parts of " << partSize);
+      SQLLEN length = partSize == 0 ? SQLLEN(value.size()) : SQL_DATA_AT_EXEC;
+      Bind(1, cType, sqlType, 1, partSize == 0 ? ToSql(value) : nullptr, &length);
+      if (Execute("? count") == "data") Send({value}, partSize);
+      EXPECT_EQ(GetPlaces(), places);
+    }
   }
 }
 

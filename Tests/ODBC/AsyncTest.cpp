@@ -157,14 +157,14 @@ TEST_F(AsyncTest, CanBeCanceledFromItsFirstMomentOn) {
     const auto worker = ExecuteUntilStep("3 rows", step);
     EXPECT_EQ(SQLCancel(m_statement), SQL_SUCCESS);
     worker->Close();
-    SQLRETURN result = Finish("3 rows");
-    if (step == 0) {
-      EXPECT_EQ(result, SQL_ERROR);
-      EXPECT_EQ(ScriptedExecutor::s_executions, executions) << "It hadn't begun.";
+    if (step < 2) {
+      EXPECT_EQ(Finish("3 rows"), SQL_ERROR);
+      EXPECT_EQ(GetStates(), "HY008");
+    } else {  // The execution is complete, so its whole result can be read.
+      EXPECT_EQ(Finish("3 rows"), SQL_SUCCESS);
+      for (int row = 0; row < 3; ++row) EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
     }
-    while (SQL_SUCCEEDED(result)) result = SQLFetch(m_statement);
-    EXPECT_EQ(result, SQL_ERROR);
-    EXPECT_EQ(GetStates(), "HY008");
+    EXPECT_EQ(ScriptedExecutor::s_executions, executions + (step > 0));
     EXPECT_EQ(SQLFreeStmt(m_statement, SQL_CLOSE), SQL_SUCCESS);
     EXPECT_EQ(Finish("5 changed"), SQL_SUCCESS);
     Stop();  // with the worker

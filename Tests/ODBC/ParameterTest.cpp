@@ -5,6 +5,7 @@
 #include "DSI/DSIProperties.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
+#include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 
 namespace Kovra::ODBC {
 namespace {
@@ -300,6 +301,72 @@ TEST_F(ParameterTest, ProductsHaveTheirSay) {
   EXPECT_EQ(Answer(SQLExecute(m_statement)), "OK");
   EXPECT_EQ(status, 77);
   DSI::TestDriver::s_createSemantics = createSemantics;
+}
+
+// The data source converts SQL_C_CHAR to SQL_INTEGER itself: the number is the length of the string.
+TEST_F(ParameterTest, DataSourcesMayReplaceConverters) {
+  struct Converter : ICToSqlConverter {
+    const ConversionResult* Convert(const SqlCData& source, SqlData& target) override {
+      target.SetNull(false);
+      target.GetValue<std::int32_t>() = static_cast<std::int32_t>(source.GetLength());
+      return nullptr;
+    }
+  };
+  struct Factory : SqlConverterFactory {
+    std::unique_ptr<ICToSqlConverter> CreateNewCustomCToSqlConverter(
+        const SqlCTypeMetadata& source, const SqlTypeMetadata& target) const override {
+      const bool isOwn = source.GetCType() == SQL_C_CHAR && target.GetConciseType() == SQL_INTEGER;
+      return isOwn ? std::make_unique<Converter>() : nullptr;
+    }
+  };
+  struct Types : TypeFactoryProvider {
+    const SqlConverterFactory& GetSqlConverterFactory() const override { return factory; }
+    Factory factory;
+  };
+  struct Server : TestServer {
+    using TestServer::TestServer;
+    const TypeFactoryProvider& GetTypeFactoryProvider() const override { return types; }
+    Types types;
+  };
+  Stop();
+  DSI::TestEnvironment::s_createConnection = [](DSI::IEnvironment& environment) {
+    return std::make_unique<Server>(environment);
+  };
+  Start("");
+  Connect();
+  m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+
+  char text[] = "123";
+  SQLLEN atExecution = SQL_DATA_AT_EXEC;
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, nullptr), "OK");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, &atExecution, 0, 0, SQL_PARAM_INPUT, 2), "OK");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_SMALLINT, text, nullptr, 0, 0, SQL_PARAM_INPUT, 3), "OK");
+  EXPECT_EQ(Execute("? ? ?"), "data");
+  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "data");
+  EXPECT_EQ(Answer(SQLPutData(m_statement, text, 2)), "OK");
+  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "OK");
+  std::array<SQLINTEGER, 3> received{};
+  for (SQLUSMALLINT i = 0; i < 3; ++i) SQLBindCol(m_statement, i + 1, SQL_C_SLONG, &received[i], 0, nullptr);
+  EXPECT_EQ(Answer(SQLFetch(m_statement)), "OK");
+  EXPECT_EQ(received, (std::array<SQLINTEGER, 3>{3, 2, 123}));
+}
+
+TEST_F(ParameterTest, CancelEndsTheWaitForAnotherStatement) {
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, nullptr, &length), "OK");
+  EXPECT_EQ(Execute("?"), "data");
+  SQLHANDLE const other = Allocate(SQL_HANDLE_STMT, m_connection);
+  std::thread query([&] { SQLExecDirect(other, Text("wait"), SQL_NTS); });
+  while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
+
+  std::thread sender([&] { EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY008"); });
+  const auto statement = HandleMap::Lookup<Statement>(m_statement);
+  while (!statement->CancelRunningCall()) std::this_thread::yield();
+  sender.join();
+  EXPECT_EQ(ScriptedExecutor::s_waiting, 1) << "SQLParamData waited until the other query timed out.";
+  EXPECT_FALSE(statement->IsInNeedDataState());
+  SQLCancel(other);
+  query.join();
 }
 
 // While one thread executes and sends, others cancel and bind on the descriptor that it uses.

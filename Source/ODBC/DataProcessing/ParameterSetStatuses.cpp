@@ -22,6 +22,7 @@ void Update(SQLUSMALLINT& current, DSI::IParameterSetStatuses::Status status) {
 void ParameterSetStatuses::Start(std::uint64_t size, const SQLUSMALLINT* operations) {
   m_size = std::max<std::uint64_t>(size, 1);
   m_statuses.clear();
+  m_setsWithWarning.clear();
   m_otherStatus = SQL_PARAM_UNUSED;
   m_isPartial = operations != nullptr;
   m_sets.clear();
@@ -35,9 +36,14 @@ SQLUSMALLINT& ParameterSetStatuses::At(std::uint64_t set) {
   return m_statuses[set - 1];
 }
 
-DSI::IParameterSetStatuses::Status ParameterSetStatuses::GetStatus(std::uint64_t set) const {
+SQLUSMALLINT ParameterSetStatuses::GetOdbcStatus(std::uint64_t set) const {
   const SQLUSMALLINT status = set - 1 < m_statuses.size() ? m_statuses[set - 1] : m_otherStatus;
-  return static_cast<Status>(std::ranges::find(kStatuses, status) - kStatuses);
+  return status == SQL_PARAM_SUCCESS && m_setsWithWarning.contains(set) ? SQL_PARAM_SUCCESS_WITH_INFO
+                                                                        : status;
+}
+
+DSI::IParameterSetStatuses::Status ParameterSetStatuses::GetStatus(std::uint64_t set) const {
+  return static_cast<Status>(std::ranges::find(kStatuses, GetOdbcStatus(set)) - kStatuses);
 }
 
 void ParameterSetStatuses::SetStatus(std::uint64_t set, Status status) { Update(At(set), status); }
@@ -55,6 +61,8 @@ bool ParameterSetStatuses::HasSuccess() const {
   return IsSuccess(m_otherStatus) || std::ranges::any_of(m_statuses, IsSuccess);
 }
 
+bool ParameterSetStatuses::HasSucceeded(std::uint64_t set) const { return IsSuccess(GetOdbcStatus(set)); }
+
 std::uint64_t ParameterSetStatuses::GetProcessedCount() const {
   std::uint64_t last = m_otherStatus == SQL_PARAM_UNUSED ? m_statuses.size() : GetSetCount();
   while (last > 0 && last <= m_statuses.size() && m_statuses[last - 1] == SQL_PARAM_UNUSED) --last;
@@ -63,10 +71,11 @@ std::uint64_t ParameterSetStatuses::GetProcessedCount() const {
   return isAll ? m_size : GetApplicationSet(last - 1) + 1;
 }
 
-void ParameterSetStatuses::CopyTo(SQLUSMALLINT* statuses) const {
-  std::fill_n(statuses, m_size, m_isPartial ? SQLUSMALLINT{SQL_PARAM_UNUSED} : m_otherStatus);
-  for (std::uint64_t i = 0; i < (m_isPartial ? m_sets.size() : m_statuses.size()); ++i)
-    statuses[GetApplicationSet(i)] = i < m_statuses.size() ? m_statuses[i] : m_otherStatus;
+void ParameterSetStatuses::CopyTo(std::span<SQLUSMALLINT> statuses) const {
+  const std::uint64_t count = std::min<std::uint64_t>(statuses.size(), m_size);
+  std::fill_n(statuses.begin(), count, SQL_PARAM_UNUSED);
+  for (std::uint64_t i = 0; i < GetSetCount() && GetApplicationSet(i) < count; ++i)
+    statuses[GetApplicationSet(i)] = GetOdbcStatus(i + 1);
 }
 
 }  // namespace Kovra::ODBC

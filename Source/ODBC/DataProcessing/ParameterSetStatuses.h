@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
+#include <span>
 #include <vector>
 
 #include "DSI/ParameterSets.h"
@@ -19,27 +21,34 @@ class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public Par
   Status GetStatus(std::uint64_t set) const override;
   void SetStatus(std::uint64_t set, Status status) override;
   void SetAllStatuses(Status status) override;
+  // Records that a value of the set caused a warning. If the set succeeds, its status is "success with info".
+  void AddWarning(std::uint64_t set) { m_setsWithWarning.insert(set); }
 
   // The index of an executed set, which counts from 0 here, in the application's arrays.
   std::uint64_t GetApplicationSet(std::uint64_t executedSet) const override {
     return m_isPartial && executedSet < m_sets.size() ? m_sets[executedSet] : executedSet;
   }
 
+  std::uint64_t GetArraySize() const { return m_size; }
   bool IsPartial() const { return m_isPartial; }  // some sets are left out
   bool HasError() const;
   bool HasSuccess() const;
+  bool HasSucceeded(std::uint64_t set) const;
   // As SQL_ATTR_PARAMS_PROCESSED_PTR counts them: up to the last set that ran, those left out included.
   std::uint64_t GetProcessedCount() const;
-  void CopyTo(SQLUSMALLINT* statuses) const;
+  // Writes as many statuses as fit.
+  void CopyTo(std::span<SQLUSMALLINT> statuses) const;
 
  private:
   SQLUSMALLINT& At(std::uint64_t set);
+  SQLUSMALLINT GetOdbcStatus(std::uint64_t set) const;
 
   std::uint64_t m_size = 0;                       // of the application's arrays
   bool m_isPartial = false;                       // some sets are left out,
   std::vector<std::uint64_t> m_sets;              // and these are executed
   std::vector<SQLUSMALLINT> m_statuses;           // of executed sets; those behind the end have
   SQLUSMALLINT m_otherStatus = SQL_PARAM_UNUSED;  // this one
+  std::set<std::uint64_t> m_setsWithWarning;
 };
 
 }  // namespace Kovra::ODBC

@@ -1,5 +1,6 @@
 #include "ODBC/DataProcessing/ParameterSets.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -36,6 +37,7 @@ void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& i
   Release();
   m_apd = &apd;
   m_inputs.set = m_outputs.set = 0;
+  m_hasUnwrittenOutputs = false;
   m_readError = nullptr;
   m_pushed.clear();
   m_nextPushed = 0;
@@ -109,6 +111,9 @@ void ParameterSets::Bind() {
       makeConverter(sqlType, type);
     } catch (const InvalidTypeConversionException&) {
       ThrowAt(0, number, kErrors.cannotConvert);
+    } catch (ErrorException& error) {
+      error.SetColumnNumber(number, false);
+      throw;
     }
   };
   for (const auto& input : m_inputs.parameters) {
@@ -175,7 +180,7 @@ bool ParameterSets::ReadNextSet() {
     const SetPlace place = GetPlace(set);
     for (const auto& input : m_inputs.parameters) Read(*input, place);
   } catch (...) {
-    m_statuses.SetStatus(set, DSI::IParameterSetStatuses::Status::Error);
+    SetError(set);
     m_inputs.set = m_statuses.GetSetCount();  // nobody goes on after that
     m_readError = std::current_exception();
     throw;
@@ -199,7 +204,7 @@ void ParameterSets::Read(Input& input, const SetPlace& place) {
   SQLLEN length = input.binding.length == input.binding.indicator && input.binding.length
                       ? indicator
                       : ReadLength(Shift(input.binding.length, offset), SQL_NTS);
-  if (length == SQL_DEFAULT_PARAM) return input.source.SetState(Default);
+  if (length == SQL_DEFAULT_PARAM) return input.source.SetDefault(set);
   input.source.SetState(ParameterSource::State::Input);
   if (indicator == SQL_NULL_DATA) return input.source.GetValue().SetNull(true);
 
@@ -217,9 +222,10 @@ void ParameterSets::Read(Input& input, const SetPlace& place) {
   input.buffer.SetLength(static_cast<std::size_t>(length));
   try {
     const ConversionResult* const result = input.converter->Convert(input.buffer, input.source.GetValue());
-    if (result)
-      result->PostToDiagnostics(m_diagnostics, number,
-                                result->IsError() ? row : static_cast<std::int32_t>(set), true);
+    if (!result) return;
+    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : static_cast<std::int32_t>(set),
+                              true);
+    m_statuses.AddWarning(set);
   } catch (ErrorException& error) {
     error.SetRowNumber(row, false);
     error.SetColumnNumber(number, false);
@@ -229,17 +235,24 @@ void ParameterSets::Read(Input& input, const SetPlace& place) {
 
 // Output
 
-bool ParameterSets::WriteSet() {
-  if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount() && !m_outputs.parameters.empty()) {
-    Hold();
-    const SetPlace place = GetPlace(m_outputs.set);
-    for (const auto& output : m_outputs.parameters) Write(*output, place);
-  }
-  if (m_outputs.set >= m_statuses.GetSetCount()) {
-    m_outputs.set = m_statuses.GetSetCount() + 1;
-    return false;
-  }
+void ParameterSets::WriteOutputs() {
+  if (!std::exchange(m_hasUnwrittenOutputs, false)) return;
+  Hold();
+  const SetPlace place = GetPlace(m_outputs.set);
+  // The application may have bound smaller arrays since the execution began.
+  if (place.index >= std::max<SQLULEN>(m_apd->GetArraySize(), 1)) return;
+  for (const auto& output : m_outputs.parameters) Write(*output, place);
+}
+
+void ParameterSets::WriteOutputsOfSuccessfulSet() {
+  if (m_hasUnwrittenOutputs && m_statuses.HasSucceeded(m_outputs.set)) WriteOutputs();
+}
+
+bool ParameterSets::MoveToNextOutputSet() {
+  WriteOutputs();
+  if (m_outputs.set >= m_statuses.GetSetCount()) return false;
   ++m_outputs.set;
+  m_hasUnwrittenOutputs = !m_outputs.parameters.empty();
   for (const auto& output : m_outputs.parameters) {
     output->source.SetState(ParameterSource::State::Output);
     output->source.GetValue().SetNull(true);
@@ -248,7 +261,6 @@ bool ParameterSets::WriteSet() {
 }
 
 void ParameterSets::Write(Output& output, const SetPlace& place) {
-  using enum DSI::IParameterSetStatuses::Status;
   const Binding& binding = output.binding;
   const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
   const bool isInput = output.source.GetDescription().IsInput();
@@ -263,12 +275,12 @@ void ParameterSets::Write(Output& output, const SetPlace& place) {
     if (!result) return;
     const auto row = static_cast<std::int32_t>(place.index + 1);  // which the text of an error may name
     result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, true);
-    m_statuses.SetStatus(m_outputs.set, SuccessWithInfo);
+    m_statuses.AddWarning(m_outputs.set);
   } catch (ErrorException& error) {
     error.SetRowNumber(set, true);
     error.SetColumnNumber(number, false);
     m_diagnostics.PostError(error);
-    m_statuses.SetStatus(m_outputs.set, Error);
+    SetError(m_outputs.set);
   }
 }
 
@@ -279,9 +291,7 @@ void ParameterSets::Continue(const AppDescriptor& apd) {
   m_pushed.clear();  // they have been sent, so the bindings may be others now
 }
 
-void ParameterSets::Finish() {
-  if (m_outputs.set > 0 && m_outputs.set <= m_statuses.GetSetCount()) WriteSet();
-  Release();
+void ParameterSets::RethrowReadError() const {
   if (m_readError) std::rethrow_exception(m_readError);
 }
 

@@ -32,8 +32,8 @@ struct SetPlace {
 };
 
 // Moves the parameters of one statement between the application's buffers and its data source, one set after
-// the other. What it has prepared for a query and its bindings serves the next executions, too. Used under
-// the statement's lock.
+// the other. What it has prepared for a query and its bindings serves the next executions, too. QueryExecutor
+// owns it, and it is used under the statement's lock.
 //
 // Nobody changes the bindings from the first set that is read to the last; in between executions, and while
 // the application sends values, everybody may.
@@ -55,21 +55,27 @@ class ParameterSets {
   void Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count);
   // For output values that come after the results: writes them as the parameters are bound now.
   void Continue(const AppDescriptor& apd);
-  // Writes what is left of the output values. The application may change its bindings again. Throws once more
-  // if a value couldn't be read, should the data source have kept that to itself.
-  void Finish();
+  // Writes the output values of the current set. The data source's move to the next set does this for all
+  // sets but its last one.
+  void WriteOutputs();
+  // Like WriteOutputs after the execution has failed, unless the current set is the one that failed.
+  void WriteOutputsOfSuccessfulSet();
+  // Throws the error of an input value again, in case the data source has caught it.
+  void RethrowReadError() const;
+  // Lets the application change its bindings again.
   void Release() { m_lock = {}; }
 
   DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
   bool HasReadError() const { return m_readError != nullptr; }  // which names the application's set
   const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
+  void SetError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }
+  void AddWarning(std::uint64_t set) { m_statuses.AddWarning(set); }
 
   // The values that the application sends in pieces, by set and parameter.
   std::span<const PushedValue> GetPushedValues() const { return m_pushed; }
   // Of one of these parameters. Throws HY010 when the bindings aren't those any more with which this began.
   Binding GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const;
   std::uint64_t GetBindingGeneration() const { return m_generation; }
-  void SetPushError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }
   const DSI::DSIParameter& GetDescription(std::uint16_t number) const { return m_descriptions[number - 1]; }
 
  private:
@@ -95,7 +101,7 @@ class ParameterSets {
 
   bool ReadNextSet();
   void Read(Input& input, const SetPlace& place);
-  bool WriteSet();
+  bool MoveToNextOutputSet();
   void Write(Output& output, const SetPlace& place);
 
   // What the data source goes through, one way or the other.
@@ -117,7 +123,8 @@ class ParameterSets {
   std::vector<DSI::DSIParameter> m_descriptions;
   std::uint64_t m_descriptionGeneration = 0;
   Iterator<Input, &ParameterSets::ReadNextSet> m_inputs{*this};
-  Iterator<Output, &ParameterSets::WriteSet> m_outputs{*this};
+  Iterator<Output, &ParameterSets::MoveToNextOutputSet> m_outputs{*this};
+  bool m_hasUnwrittenOutputs = false;  // in the current set of m_outputs
   ParameterSetStatuses m_statuses;
 
   const AppDescriptor* m_apd = nullptr;

@@ -23,6 +23,11 @@ class ParameterSource final : public DSI::IParameterSource {
   SqlData& GetValue() const { return *m_value; }
   State GetState() const { return m_state; }
   void SetState(State state) { m_state = state; }
+  // The set number is for the 07S01 that a data source without default values gets from GetInputData.
+  void SetDefault(std::uint64_t set) {
+    m_state = State::Default;
+    m_defaultSet = static_cast<std::int32_t>(set);
+  }
 
   std::uint16_t GetParameterNumber() const override { return m_number; }
   const DSI::DSIParameter& GetDescription() const override { return m_description; }
@@ -42,7 +47,7 @@ class ParameterSource final : public DSI::IParameterSource {
 
  private:
   [[noreturn]] void RefuseInput() const {
-    if (m_state == State::Default) throw ODBCException(kErrors.noDefaultValue, {}, -1, m_number);
+    if (m_state == State::Default) throw ODBCException(kErrors.noDefaultValue, {}, m_defaultSet, m_number);
     (m_state == State::Pushed ? kErrors.valueComesInPieces : kErrors.outputHasNoInput).Throw();
   }
 
@@ -50,6 +55,7 @@ class ParameterSource final : public DSI::IParameterSource {
   DSI::DSIParameter m_description;
   std::unique_ptr<SqlData> m_value;
   State m_state = State::Input;
+  std::int32_t m_defaultSet = 0;
 };
 
 }  // namespace Kovra::ODBC

@@ -114,9 +114,11 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
   const bool isApproximate = m_parameter.type->IsApproximateType();
   switch (field) {
     case SQL_DESC_TYPE: {
-      // A concise type says all. But SQL_DATETIME and SQL_INTERVAL are verbose ones, whatever they meant
-      // once.
+      // SQL_DATETIME and SQL_INTERVAL are verbose types, although ODBC 2 uses their numbers for concise ones.
+      // Until the application sets a code that fits, they stand for the first type of their kind.
       const SQLSMALLINT type = value.GetInt16Value();
+      if (type == SQL_DATETIME && !IsDatetimeCode(GetCode())) return SetConciseType(SQL_TYPE_DATE);
+      if (type == SQL_INTERVAL && !IsIntervalCode(GetCode())) return SetConciseType(SQL_INTERVAL_YEAR);
       const bool isVerbose = type == SQL_DATETIME || type == SQL_INTERVAL;
       return !isVerbose && IsConciseType(type) ? SetConciseType(type) : SetType(type);
     }

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/Conversion/SqlStore.h"
@@ -14,11 +13,13 @@ class DataAtExecution::Value {
  public:
   Value(DataAtExecution& owner, ParameterSets::PushedValue place, const Binding& binding)
       : set(place.set),
+        number(place.parameter),
         token(binding.data),
         m_owner(owner),
-        m_number(place.parameter),
         m_type(binding.type),
-        m_source(m_number, owner.m_sets.GetDescription(m_number), owner.m_types) {
+        m_source(number, owner.m_sets.GetDescription(number), owner.m_types),
+        m_length(GetTarget().GetLength(),
+                 GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding()) {
     const SqlTypeMetadata& target = GetTarget();
     if (!target.IsCharacterOrBinaryType() || !m_type.IsCharacterOrBinaryType()) return;
     m_way = Way::Bytes;
@@ -32,13 +33,12 @@ class DataAtExecution::Value {
 
   void Put(void* data, SQLLEN length) {
     const bool isWhole = length == SQL_NULL_DATA || length == SQL_DEFAULT_PARAM;
-    if (m_isBegun && m_way == Way::Whole) Throw(kErrors.valueIsWhole);
-    if (m_isBegun && (m_isEnded || isWhole || !data)) Throw(kErrors.nothingFollowsNull);
+    if (m_isBegun && m_way == Way::Whole) kErrors.valueIsWhole.Throw();
+    if (m_isBegun && (m_isEnded || isWhole || !data)) kErrors.nothingFollowsNull.Throw();
     m_isBegun = true;
     if (isWhole) {
       m_isEnded = true;
-      m_source.SetState(length == SQL_NULL_DATA ? ParameterSource::State::Input
-                                                : ParameterSource::State::Default);
+      if (length == SQL_DEFAULT_PARAM) m_source.SetDefault(set);
       m_source.GetValue().SetNull(true);
       return Push();
     }
@@ -46,9 +46,9 @@ class DataAtExecution::Value {
       if (length == SQL_NTS && data)
         length = static_cast<SQLLEN>(
             WideStringConverter::GetNulTerminatedStringLength(data, m_type.GetEncoding()));
-      if (length < 0) Throw(kErrors.invalidLength);
+      if (length < 0) kErrors.invalidLength.Throw();
     }
-    if (!data && (length != 0 || m_type.IsFixedSize())) Throw(kErrors.nullPointer);
+    if (!data && (length != 0 || m_type.IsFixedSize())) kErrors.nullPointer.Throw();
     switch (m_way) {
       case Way::Whole:
         return Convert(data, static_cast<std::size_t>(length));
@@ -68,6 +68,7 @@ class DataAtExecution::Value {
   }
 
   const std::uint64_t set;
+  const std::uint16_t number;
   const SQLPOINTER token;
 
  private:
@@ -79,17 +80,15 @@ class DataAtExecution::Value {
   };
 
   const SqlTypeMetadata& GetTarget() const { return *m_source.GetDescription().type; }
-  [[noreturn]] void Throw(const Refusal& refusal) const {
-    throw ODBCException(refusal, {}, static_cast<std::int32_t>(set), m_number);
-  }
   void Tell(const ConversionResult* result) const {
     if (!result) return;
     const auto row = static_cast<std::int32_t>(set);
     try {
       // The text of an error may name the set, as the application counts.
       const std::uint64_t index = m_owner.m_sets.GetStatuses().GetApplicationSet(set - 1);
-      result->PostToDiagnostics(m_owner.m_diagnostics, m_number,
+      result->PostToDiagnostics(m_owner.m_diagnostics, number,
                                 result->IsError() ? static_cast<std::int32_t>(index + 1) : row, true);
+      m_owner.m_sets.AddWarning(set);
     } catch (ErrorException& error) {
       error.SetRowNumber(row, true);
       throw;
@@ -126,7 +125,7 @@ class DataAtExecution::Value {
   }
 
   void Push(const void* data, std::size_t size) {
-    CheckLength(data, size);
+    if (!m_length.Add(data, size)) Tell(ConversionResult::Get(MAKE_STRING_RIGHT_TRUNCATION_ERROR()));
     SqlData& value = m_source.GetValue();
     value.SetLength(size);
     if (size > 0) std::memcpy(value.GetBuffer(), data, size);
@@ -137,31 +136,14 @@ class DataAtExecution::Value {
     m_owner.m_executor.PushParamData(set, m_source);
   }
 
-  // Whether the declared length allows the piece. Outside of Unicode it only says how many bytes may come.
-  void CheckLength(const void* data, std::size_t size) {
-    const std::size_t most = GetTarget().GetLength();
-    if (most == 0) return;
-    const EncodingType encoding =
-        GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding();
-    m_size += size;
-    m_characters += CountCharacters(data, size, encoding);
-    const bool isCounted = encoding == EncodingType::Utf8 || encoding == EncodingType::Utf16LE ||
-                           encoding == EncodingType::Utf16BE;
-    const std::size_t mostSize = most * EncodingTraits::GetMaxBytesPerCodePoint(encoding);
-    if (isCounted ? m_characters > most : m_size > mostSize)
-      Tell(ConversionResult::Get(MAKE_STRING_RIGHT_TRUNCATION_ERROR()));
-  }
-
   DataAtExecution& m_owner;
-  const std::uint16_t m_number;
   const SqlCTypeMetadata m_type;
   ParameterSource m_source;
+  DeclaredLength m_length;
   Way m_way = Way::Whole;
   bool m_isBegun = false;
   bool m_isEnded = false;   // by NULL or the default
   bool m_isPushed = false;  // at least one piece
-  std::size_t m_size = 0;
-  std::size_t m_characters = 0;
   OwningPtr<IStreamConverter> m_converter;
   std::vector<std::byte> m_buffer;
   HexParser m_digits{true};
@@ -189,13 +171,18 @@ std::optional<ParameterSets::PushedValue> DataAtExecution::FindNextValue() {
   return wanted;
 }
 
-// What is wrong with a value is wrong with its set.
+// An error in a value fails its set, and its diagnostic names the set and the parameter.
 template <class Step>
 void DataAtExecution::RunOnValue(Step&& step) {
   try {
     step();
+  } catch (ErrorException& error) {
+    error.SetRowNumber(static_cast<std::int32_t>(m_value->set), false);
+    error.SetColumnNumber(m_value->number, false);
+    m_sets.SetError(m_value->set);
+    throw;
   } catch (...) {
-    m_sets.SetPushError(m_value->set);
+    m_sets.SetError(m_value->set);
     throw;
   }
 }

@@ -1,5 +1,6 @@
 #include "ODBC/QueryManager/QueryExecutor.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "DSI/DSIProperties.h"
@@ -42,10 +43,11 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
   return bound;
 }
 
-// Runs what works on the parameter sets. The data source counts those that it gets, the application counts
-// all; and afterwards the application may bind anew. If it fails, the application learns how far it came.
+// Runs a step of the execution and then unlocks the bindings. Row numbers in diagnostics are mapped from the
+// data source's numbering, which omits ignored sets, to the application's. If the step throws, the
+// application still gets the statuses, and the output values of the sets that succeeded.
 template <class Body>
-auto QueryExecutor::RunMapped(const ImplParamDescriptor& ipd, Body&& body) {
+auto QueryExecutor::RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
   if (statuses.IsPartial()) m_diagnostics.RegisterParameterSetMapper(statuses);
   const struct End {
@@ -59,15 +61,26 @@ auto QueryExecutor::RunMapped(const ImplParamDescriptor& ipd, Body&& body) {
   try {
     return body();
   } catch (ErrorException& error) {
-    ReportStatuses(ipd);
     const std::int32_t set = error.GetRowNumber();
-    if (set >= 1 && !m_sets.HasReadError())
+    if (set >= 1 && !m_sets.HasReadError()) {
+      if (error.GetDiagState() == kErrors.noDefaultValue.state) m_sets.SetError(set);
       error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
+    }
+    ReportFailure(apd, ipd);
     throw;
   } catch (...) {
-    ReportStatuses(ipd);
+    ReportFailure(apd, ipd);
     throw;
   }
+}
+
+void QueryExecutor::ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
+  try {
+    m_sets.WriteOutputsOfSuccessfulSet();
+  } catch (...) {
+    m_diagnostics.PostError(GetCurrentErrorException());
+  }
+  ReportStatuses(apd, ipd);
 }
 
 SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
@@ -80,8 +93,12 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
                         m_executor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
   m_sets.Start(apd, ipd, CountParameters(apd));
   const bool hasPushedValues = !m_sets.GetPushedValues().empty();
-  if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution)
-    RunMapped(ipd, [&] { RunSets(std::move(stop)); });
+  if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution) {
+    RunMapped(apd, ipd, [&] {
+      RunSets(std::move(stop));
+      if (!hasPushedValues) m_sets.WriteOutputs();
+    });
+  }
   if (!hasPushedValues) return Conclude(apd, ipd);
   m_values.emplace(m_sets, m_executor, m_statement.GetParentConnection().GetTypeFactoryProvider(),
                    m_diagnostics, m_driver.GetDSIDriver().Get(DSI::DSI_DRIVER_PUSH_SIZE));
@@ -91,15 +108,16 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
 
 void QueryExecutor::RunSets(std::stop_token stop) {
   m_executor.ExecuteSets(m_sets.GetSets(), std::move(stop));
-  m_sets.Finish();
+  m_sets.RethrowReadError();
 }
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                          std::stop_token stop) {
-  const bool hasNext = RunMapped(ipd, [&] {
+  const bool hasNext = RunMapped(apd, ipd, [&] {
     if (m_values->MoveToNextValue(apd)) return true;
     m_executor.FinalizePushedParamData();
     if (m_executor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
+    m_sets.WriteOutputs();
     return false;
   });
   if (!hasNext) {
@@ -113,7 +131,7 @@ SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplPar
 
 void QueryExecutor::PutData(const AppDescriptor& apd, const ImplParamDescriptor& ipd, void* data,
                             SQLLEN length) {
-  RunMapped(ipd, [&] { m_values->PutData(apd, data, length); });
+  RunMapped(apd, ipd, [&] { m_values->PutData(apd, data, length); });
 }
 
 void QueryExecutor::Cancel() noexcept {
@@ -126,46 +144,61 @@ void QueryExecutor::Cancel() noexcept {
   }
 }
 
-// What the execution has come to
+// The outcome of an execution
 
 SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   const Outcome outcome = m_executor.GetOutcome();
-  m_isPending = outcome != Outcome::Known;
-  if (m_isPending) {
-    if (!m_executor.GetResults().GetCurrentResult()) Continue(apd, ipd);
-    return outcome == Outcome::PendingWithInfo ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+  if (outcome == Outcome::Known) {
+    ReportStatuses(apd, ipd);
+    return JudgeStatuses();
   }
-  ReportStatuses(ipd);
-  if (HasFailed(apd.GetArraySize())) {
-    if (!m_diagnostics.HasError()) kErrors.noSetSucceeded.Throw();
-    return SQL_ERROR;
+  m_isPending = true;
+  SQLRETURN result = SQL_SUCCESS;
+  // Such results make the execution return SQL_NO_DATA, after which applications don't call SQLMoreResults.
+  if (DSI::DSIResults& results = m_executor.GetResults(); results.HasOnlyZeroRowCounts()) {
+    while (m_isPending) {
+      results.MoveToNextResult();
+      result = Continue(apd, ipd);
+    }
+    results.Reset();
   }
-  return m_sets.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+  return result == SQL_SUCCESS && outcome == Outcome::PendingWithInfo ? SQL_SUCCESS_WITH_INFO : result;
 }
 
-void QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
-  if (!m_isPending) return;
-  RunMapped(ipd, [&] {
+SQLRETURN QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
+  if (!m_isPending) return SQL_SUCCESS;
+  RunMapped(apd, ipd, [&] {
     m_sets.Continue(apd);
     m_executor.ContinueSets(m_sets.GetSets());
-    m_sets.Finish();
+    m_sets.RethrowReadError();
+    m_sets.WriteOutputs();
   });
-  ReportStatuses(ipd);
+  ReportStatuses(apd, ipd);
+  m_isPending = m_executor.GetResults().GetCurrentResult() != nullptr;
+  return m_isPending ? SQL_SUCCESS : JudgeStatuses();
 }
 
-void QueryExecutor::ReportStatuses(const ImplParamDescriptor& ipd) {
+// The application may have made its arrays smaller since the execution began.
+void QueryExecutor::ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = statuses.GetProcessedCount();
   SQLUSMALLINT* const array = ipd.GetArrayStatusPtr();
-  if (array && !m_keepsStatuses) statuses.CopyTo(array);
+  if (array && !m_keepsStatuses) statuses.CopyTo({array, std::max<SQLULEN>(apd.GetArraySize(), 1)});
 }
 
-bool QueryExecutor::HasFailed(SQLULEN arraySize) const {
+SQLRETURN QueryExecutor::JudgeStatuses() const {
+  if (!HasFailed()) return m_sets.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+  if (!m_diagnostics.HasError()) kErrors.noSetSucceeded.Throw();
+  return SQL_ERROR;
+}
+
+bool QueryExecutor::HasFailed() const {
   const ParameterSetStatuses& statuses = m_sets.GetStatuses();
   if (m_diagnostics.IsODBCVersion(SQL_OV_ODBC2) && statuses.HasError()) return true;
   if (statuses.GetSetCount() == 0 || statuses.HasSuccess()) return false;
   const std::uint32_t flags = m_statement.GetParentConnection().Get(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS);
-  const bool isOne = arraySize <= 1 || (!(flags & kJudgeOneAsMany) && statuses.GetSetCount() == 1);
+  const bool isOne =
+      statuses.GetArraySize() <= 1 || (!(flags & kJudgeOneAsMany) && statuses.GetSetCount() == 1);
   return !(flags & (isOne ? kOneMayFail : kManyMayFail));
 }
 

@@ -10,8 +10,9 @@
 
 namespace Kovra::ODBC {
 
-// Executes a query of the data source with the parameters of its statement, and tells the application what
-// has become of each set. Used under the statement's lock.
+// The ODBC side of a prepared query. It is not a DSI::IQueryExecutor but calls one: it executes the query
+// with the statement's parameter sets and reports the status of each set to the application. QueryManager
+// owns it, and it is used under the statement's lock.
 class QueryExecutor {
  public:
   // All must outlive the object.
@@ -29,17 +30,20 @@ class QueryExecutor {
   // Forgets what was sent.
   void Cancel() noexcept;
 
-  // After each step to another result: some outcomes and output values are known only then.
-  void Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+  // After each step to another result: some outcomes and output values are known only then. After the last
+  // result it returns the outcome of the execution, as Execute does.
+  SQLRETURN Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
  private:
   std::uint16_t CountParameters(const AppDescriptor& apd);
   void RunSets(std::stop_token stop);
   SQLRETURN Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
-  void ReportStatuses(const ImplParamDescriptor& ipd);
-  bool HasFailed(SQLULEN arraySize) const;
+  void ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+  void ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+  SQLRETURN JudgeStatuses() const;
+  bool HasFailed() const;
   template <class Body>
-  auto RunMapped(const ImplParamDescriptor& ipd, Body&& body);
+  auto RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
 
   DSI::IQueryExecutor& m_executor;
   DSI::IStatement& m_statement;

@@ -45,22 +45,11 @@ void QueryManager::LearnColumns() {
   if (!m_preparedColumns && result) m_preparedColumns = result->GetSelectColumns();
 }
 
-bool QueryManager::HasChangedNothing() const {
-  DSI::DSIResults& results = m_executor->GetResults();
-  bool hasChangedNothing = true;
-  for (; const DSI::IResult* result = results.GetCurrentResult(); results.MoveToNextResult()) {
-    if (result->GetResultType() == DSI::IResult::Type::ResultSet || result->GetRowCount() != 0)
-      hasChangedNothing = false;
-  }
-  results.Reset();
-  return hasChangedNothing;
-}
-
-bool QueryManager::MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
+SQLRETURN QueryManager::MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   m_cursor.reset();
   const bool hasResult = m_executor->GetResults().MoveToNextResult();
-  if (m_parameters) m_parameters->Continue(apd, ipd);
-  return hasResult;
+  if (m_parameters && m_parameters->Continue(apd, ipd) == SQL_ERROR) return SQL_ERROR;
+  return hasResult ? SQL_SUCCESS : SQL_NO_DATA;
 }
 
 void QueryManager::OpenCursor(Driver& driver, DiagManager& diagnostics, ExpectedTypes& expectedTypes) {

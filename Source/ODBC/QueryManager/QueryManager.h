@@ -40,11 +40,12 @@ class QueryManager {
   // While the application sends values for parameters: the next one, or the end of the execution.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   QueryExecutor* GetParameters() { return m_parameters ? &*m_parameters : nullptr; }
-  // Whether all results are counts of no rows at all.
-  bool HasChangedNothing() const;
+  bool HasChangedNothing() const { return m_executor->GetResults().HasOnlyZeroRowCounts(); }
   // Null when there is none.
   DSI::IResult* GetCurrentResult() const { return m_executor->GetResults().GetCurrentResult(); }
-  bool MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
+  // Returns SQL_NO_DATA after the last result, or SQL_ERROR if the execution only then turns out to have
+  // failed.
+  SQLRETURN MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
   // On the current result, which must have rows.
   void OpenCursor(Driver& driver, DiagManager& diagnostics, ExpectedTypes& expectedTypes);

@@ -25,6 +25,9 @@ class Cancellation {
     std::stop_token GetToken() const { return m_source.get_token(); }
     // From now on the statement's results are those of this call.
     void Begin() const { m_owner.SetExecution(m_source); }
+    // Returns false if the call was canceled, which also invalidates its results. Otherwise SQLCancel no
+    // longer reaches this call.
+    bool Complete() const { return m_owner.CompleteCall(); }
 
    private:
     Cancellation& m_owner;
@@ -48,7 +51,7 @@ class Cancellation {
   // For an asynchronous call, which SQLCancel ends from when the application makes it, before a thread begins
   // with it, until the thread is through.
   void ExpectCall() { SetCall(std::stop_source()); }
-  void EndCall() { SetCall(kNothing); }
+  void EndCall() { SetCall(None()); }
 
   // Ends what runs, without waiting for it. False if nothing does.
   bool Cancel() { return Stop(false); }
@@ -56,16 +59,21 @@ class Cancellation {
   void CancelForGood() { Stop(true); }
 
  private:
-  inline static const std::stop_source kNothing{std::nostopstate};
+  static std::stop_source None() { return std::stop_source(std::nostopstate); }
 
   std::stop_source BeginCall(bool isNewExecution) {
     std::unique_lock lock(m_lock);
-    const std::stop_source expected = m_call;
-    m_call = !isNewExecution ? m_execution : expected.stop_possible() ? expected : std::stop_source();
+    m_call = !isNewExecution ? m_execution : m_call.stop_possible() ? m_call : std::stop_source();
     std::stop_source call = m_call;
+    const bool isCanceled = m_isCallCanceled;
     lock.unlock();
-    if (expected.stop_requested()) call.request_stop();
+    if (isCanceled) call.request_stop();
     return call;
+  }
+  bool CompleteCall() {
+    const std::lock_guard lock(m_lock);
+    if (!m_isCallCanceled) m_call = None();
+    return !m_isCallCanceled;
   }
   void SetExecution(const std::stop_source& source) {
     const std::lock_guard lock(m_lock);
@@ -74,10 +82,12 @@ class Cancellation {
   void SetCall(const std::stop_source& source) {
     const std::lock_guard lock(m_lock);
     m_call = source;
+    m_isCallCanceled = false;
   }
   bool Stop(bool alsoIdle) {
     std::unique_lock lock(m_lock);
-    std::stop_source call = m_call, execution = alsoIdle || m_isReading ? m_execution : kNothing;
+    std::stop_source call = m_call, execution = alsoIdle || m_isReading ? m_execution : None();
+    m_isCallCanceled = call.stop_possible();
     lock.unlock();  // the data source is told now
     call.request_stop();
     execution.request_stop();
@@ -85,8 +95,9 @@ class Cancellation {
   }
 
   std::mutex m_lock;
-  std::stop_source m_execution = kNothing;  // of the statement's results; guarded, as the next one
-  std::stop_source m_call = kNothing;       // of the function that executes
+  std::stop_source m_execution = None();  // of the statement's results; guarded, as the next one
+  std::stop_source m_call = None();       // of the function that executes
+  bool m_isCallCanceled = false;  // guarded by m_lock, unlike the token, which is stopped a moment later
   std::atomic<bool> m_isReading = false;
 };
 

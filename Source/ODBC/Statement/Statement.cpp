@@ -4,6 +4,7 @@
 #include <climits>
 #include <limits>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "DSI/DSIProperties.h"
@@ -32,6 +33,30 @@ bool IsCursorAttribute(SQLINTEGER attribute) {
     default:
       return false;
   }
+}
+
+// Counts the question marks outside of literals, quoted identifiers and comments. Only the data source knows
+// its syntax, so every common form of quoting is skipped: a count that is too low is the safe error.
+std::uint16_t CountParameterMarkers(std::u16string_view sql) {
+  struct Delimiters {
+    std::u16string_view begin, end;
+  };
+  constexpr Delimiters kSkipped[] = {{u"'", u"'"},   {u"\"", u"\""}, {u"`", u"`"},  {u"[", u"]"},
+                                     {u"--", u"\n"}, {u"//", u"\n"}, {u"/*", u"*/"}};
+  std::uint16_t count = 0;
+  while (!sql.empty() && count < SHRT_MAX) {
+    const auto skipped =
+        std::ranges::find_if(kSkipped, [&](const auto& form) { return sql.starts_with(form.begin); });
+    if (skipped == std::end(kSkipped)) {
+      count += sql.front() == u'?';
+      sql.remove_prefix(1);
+      continue;
+    }
+    const std::size_t end = sql.find(skipped->end, skipped->begin.size());
+    if (end == std::u16string_view::npos) break;
+    sql.remove_prefix(end + skipped->end.size());
+  }
+  return count;
 }
 
 }  // namespace
@@ -100,28 +125,46 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
   const bool runsAlone =
       function.takesTurn || transactions.ShallBegin() || !GetDriver().DoStatementsLockAlone();
   std::optional<ExecutionTurns::Turn> turn;
-  if (runsAlone && !turn.emplace(m_connection->GetExecutionTurns(),
-                                 function.executes ? call.GetToken() : std::stop_token())) {
-    const std::lock_guard lock(m_statementLock);
-    if (m_isClosed) return SQL_INVALID_HANDLE;
-    return Run(function.name, [] { kErrors.canceled.Throw(); });
-  }
+  if (runsAlone && !turn.emplace(m_connection->GetExecutionTurns(), call.GetToken()))
+    return EndCanceledWait(function);
   const auto lock = runsAlone ? m_connection->Lock() : std::unique_lock<std::mutex>();
   const StepHook::ConnectionLockSteps steps(function.name);
   if (m_connection->IsClosed()) return SQL_INVALID_HANDLE;
   if (lock) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
     const std::stop_token stop = call.GetToken();
-    if (stop.stop_requested()) {
-      if (IsInNeedDataState()) ReturnToQuery();
-      kErrors.canceled.Throw();
-    }
+    if (stop.stop_requested()) ThrowCanceled();
     if (lock) transactions.BeginTransaction();
     call.Begin();
-    return body(stop);
+    const SQLRETURN bodyResult = body(stop);
+    // A cancel that came too late for the body to notice has still made the results unreadable.
+    if (!call.Complete() && (m_state >= StatementState::S4 || IsInNeedDataState())) {
+      GetDiagManager().ResetHeader();
+      if (!IsInNeedDataState()) CloseResults();
+      ThrowCanceled();
+    }
+    return bodyResult;
   });
   if (lock) transactions.NotifyStatements();
   return result;
+}
+
+// Answers a call that was canceled while it waited for another statement's execution.
+SQLRETURN Statement::EndCanceledWait(const StatementFunction& function) {
+  if (!function.executes) {
+    const auto connectionLock = m_connection->LockForStatement();
+    return RunInState(function, [&] { ThrowCanceled(); });
+  }
+  // A new execution hasn't begun, so the statement keeps its state, including an open cursor.
+  const std::lock_guard lock(m_statementLock);
+  if (m_isClosed) return SQL_INVALID_HANDLE;
+  return Run(function.name, [] { kErrors.canceled.Throw(); });
+}
+
+// Throws HY008 and abandons the data-at-execution values that were sent so far.
+void Statement::ThrowCanceled() {
+  if (IsInNeedDataState()) ReturnToQuery();
+  kErrors.canceled.Throw();
 }
 
 // While the application sends values of parameters, most functions must wait.
@@ -137,18 +180,16 @@ void Statement::CheckExecutable(const StatementFunction& function) {
     CloseResults();
 }
 
-// A binding that no query uses may be older than its memory, so none is looked at that can't belong to this
-// one.
+// A binding that is left over from an earlier query may point to freed memory, so only the bindings of this
+// query's parameter markers are read.
 bool Statement::WillNeedData(const kovra_wstring& text) {
   const std::lock_guard lock(m_statementLock);
-  const auto marks = std::ranges::count(text.GetView(), u'?');
-  return ParameterSets::WillPushValues(*m_apd,
-                                       static_cast<std::uint16_t>(std::min<std::ptrdiff_t>(marks, SHRT_MAX)));
+  return ParameterSets::WillPushValues(*m_apd, CountParameterMarkers(text.GetView()));
 }
 
 bool Statement::WillNeedData() {
   const std::lock_guard lock(m_statementLock);
-  return m_query && ParameterSets::WillPushValues(*m_apd, m_query->GetNumParams());
+  return m_isPrepared && ParameterSets::WillPushValues(*m_apd, m_query->GetNumParams());
 }
 
 SQLRETURN Statement::RefuseAside(const Refusal& refusal) {
@@ -212,6 +253,7 @@ SQLRETURN Statement::SQLPrepareW(const kovra_wstring& text) {
     Prepare(text, DSI::IDataEngine::Purpose::Prepare, stop);
     m_isPrepared = true;
     ReturnToQuery();
+    return SQL_SUCCESS;
   });
 }
 
@@ -342,12 +384,14 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
 
 SQLRETURN Statement::SQLMoreResults() {
   return RunExecution(kMoreResults, [&](const std::stop_token&) -> SQLRETURN {
+    SQLRETURN result;
     try {
-      if (m_query->MoveToNextResult(*m_apd, *m_ipd)) {
+      result = m_query->MoveToNextResult(*m_apd, *m_ipd);
+      if (result == SQL_SUCCESS) {
         m_ird->GetExpectedTypes().Clear();
         m_isOnLaterResult = true;
         EnterResult();
-        return SQL_SUCCESS;
+        return result;
       }
     } catch (...) {
       ReturnToQuery();
@@ -355,7 +399,7 @@ SQLRETURN Statement::SQLMoreResults() {
     }
     GetDiagManager().ResetHeader();
     CloseResults();
-    return SQL_NO_DATA;
+    return result;
   });
 }
 
@@ -594,6 +638,7 @@ SQLRETURN Statement::SQLPutData(SQLPOINTER data, SQLLEN lengthOrIndicator) {
     try {
       m_query->GetParameters()->PutData(*m_apd, *m_ipd, data, lengthOrIndicator);
       m_exchange = Exchange::Sent;
+      return SQL_SUCCESS;
     } catch (...) {
       ReturnToQuery();
       throw;

@@ -121,6 +121,8 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RunReading(const StatementFunction& function, Body&& body);
   template <class Body>
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
+  SQLRETURN EndCanceledWait(const StatementFunction& function);
+  [[noreturn]] void ThrowCanceled();
   void CheckExchange(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
   SQLRETURN RefuseAside(const Refusal& refusal);

@@ -74,7 +74,14 @@ std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlTy
 
   const auto to = MakeType(sqlType, options);
   const auto target = SqlDataFactory().CreateNewSqlData(*to);
-  return Tell(SqlConverterFactory().CreateNewCToSqlConverter(from, *to)->Convert(source, *target), *target);
+  std::unique_ptr<ICToSqlConverter> converter;
+  try {
+    converter = SqlConverterFactory().CreateNewCToSqlConverter(from, *to);
+  } catch (const ErrorException& error) {
+    if (error.GetDiagState() != DIAG_INVALID_PRECISION_OR_SCALE) throw;
+    return std::string(error.GetSqlState());
+  }
+  return Tell(converter->Convert(source, *target), *target);
 }
 
 std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options) {

@@ -74,6 +74,7 @@ TEST(StoredValuesTest, NumericStructures) {
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("123.45"), SQL_VARCHAR), "123.45");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.scale = 2, .cScale = 3}), "22003");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("1234.0"), SQL_DECIMAL, {.scale = 2, .cScale = 3}), "12.34");
+  EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.scale = 2, .cScale = 258}), "HY104");
   // Only a NUMERIC of fewer digits than the buffer's is tested.
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_NUMERIC, {.precision = 4, .cPrecision = 10}), "22003");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_NUMERIC, {.precision = 4, .cPrecision = 4}), "12345");
@@ -110,6 +111,18 @@ TEST(StoredValuesTest, DatesAndTimes) {
             "2019-08-05 10:11:12.123400");
   EXPECT_EQ(Store(SQL_C_TYPE_TIMESTAMP, timestamp, SQL_VARCHAR, {.cPrecision = 3}), "22008");
   EXPECT_EQ(Store(SQL_C_TYPE_TIMESTAMP, timestamp, SQL_VARCHAR, {.length = 25, .cPrecision = 6}), "22001");
+}
+
+TEST(StoredValuesTest, InvalidDatesAndTimes) {
+  constexpr SQL_DATE_STRUCT date = {2019, 13, 45};
+  constexpr SQL_TIMESTAMP_STRUCT badDate = {2019, 2, 30, 0, 0, 0, 0}, badTime = {2019, 8, 5, 99, 99, 99, 0};
+  EXPECT_EQ(Store(SQL_C_TYPE_DATE, date, SQL_TYPE_DATE), "22008");
+  EXPECT_EQ(Store(SQL_C_TYPE_DATE, date, SQL_TYPE_TIMESTAMP), "22008");
+  EXPECT_EQ(Store(SQL_C_BINARY, date, SQL_TYPE_DATE), "22008");
+  for (const std::int16_t cType : {SQL_C_TYPE_TIMESTAMP, SQL_C_BINARY}) {
+    EXPECT_EQ(Store(cType, badDate, SQL_TYPE_TIMESTAMP), "22008");
+    EXPECT_EQ(Store(cType, badTime, SQL_TYPE_TIMESTAMP), "22008");
+  }
 }
 
 TEST(StoredValuesTest, Text) {

@@ -42,7 +42,7 @@ struct CEdge<TDWExactNumericType> {
 
   static TDWExactNumericType Load(const void* source, std::size_t, const Format& format) {
     auto value = LoadAs<SQL_NUMERIC_STRUCT>(source);
-    if (format.sourceScale) value.scale = static_cast<SQLSCHAR>(*format.sourceScale);
+    if (format.sourceScale) value.scale = *format.sourceScale;
     return TDWExactNumericType(value);
   }
   static void Store(const TDWExactNumericType& value, const Format& format, void* target) {

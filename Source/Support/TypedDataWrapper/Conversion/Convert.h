@@ -57,8 +57,7 @@ Report Convert(const IntervalFields& value, const Format& format, IntervalFields
 
 template <DateTimeValue S, DateTimeValue T>
 Report Convert(const S& value, const Format& format, T& out) {
-  constexpr bool isNeverChecked = std::same_as<S, T> && !std::same_as<S, TDWTime>;
-  if (!isNeverChecked && format.isSourceChecked && !value.IsValid()) return MAKE_DATETIME_FIELD_OVERFLOW();
+  if (format.isSourceChecked && !value.IsValid()) return MAKE_DATETIME_FIELD_OVERFLOW();
   return ConvertDateTime(value, format.targetPrecision, out);
 }
 

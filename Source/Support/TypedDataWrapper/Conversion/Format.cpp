@@ -2,7 +2,11 @@
 
 #include <algorithm>
 #include <limits>
+#include <string>
+#include <utility>
 
+#include "Support/Exceptions/ErrorException.h"
+#include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/TypeMetadata.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
 
@@ -80,6 +84,14 @@ NumericFormat GetNumericFormat(const TypeMetadata& source, const TypeMetadata& t
   return format;
 }
 
+// The scale field of the APD is wider than that of SQL_NUMERIC_STRUCT.
+std::int8_t GetNumericStructScale(const TypeMetadata& type) {
+  if (!std::in_range<std::int8_t>(type.GetScale()))
+    KOVRA_THROW(ErrorException(DIAG_INVALID_PRECISION_OR_SCALE, COMPONENT_SUPPORT, u"NumericScaleOutOfRange",
+                               {std::to_string(type.GetScale())}));
+  return static_cast<std::int8_t>(type.GetScale());
+}
+
 ResultKind GetLossOfParameter(const TypeMetadata& source, const TypeMetadata& target) {
   if (target.IsDatetimeType() || (source.IsDatetimeType() && target.IsCharacterData()))
     return CONV_DATETIME_FIELD_OVERFLOW;
@@ -127,7 +139,7 @@ void Format::SetFetching(const TypeMetadata& source, const TypeMetadata& target)
 void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target) {
   loss = GetLossOfParameter(source, target);
   noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
-  isSourceChecked = source.IsIntervalType() || source.IsTimeOrTimestampType();
+  isSourceChecked = source.IsIntervalType() || source.IsDatetimeType() || source.IsBinaryType();
   if (target.IsCharacterOrBinaryType()) mostLength = target.GetLength();
   if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;  // a byte is a character
   if (IsBit(source)) targetInterval.leadingPrecision = kAnyPrecision;
@@ -136,7 +148,7 @@ void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target
     sourceInterval = {.type = sourceInterval.type, .leadingPrecision = 0};
   if (target.IsExactNumericType()) {
     targetNumeric = GetNumericFormat(source, target, direction);
-    if (source.IsExactNumericType()) sourceScale = source.GetScale();
+    if (source.IsExactNumericType()) sourceScale = GetNumericStructScale(source);
   }
 }
 

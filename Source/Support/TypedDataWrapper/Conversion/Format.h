@@ -25,6 +25,7 @@ enum class Direction : std::uint8_t {
 
 // All that conversions need to know of both types, gathered once when a converter is made.
 struct Format {
+  // Throws HY104 if an SQL_C_NUMERIC parameter has a scale that its structure can't hold.
   Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction);
 
   // What a rule's report means in this direction. Rules call every lost part a fractional truncation.
@@ -47,9 +48,9 @@ struct Format {
   ResultKind loss;    // CONV_NONE: it isn't worth a word
   Report noDateTime;  // for text that is empty or a broken escape
   IntervalText intervalText = IntervalText::AlsoLiteral;
-  bool isSourceChecked;  // fields of times and intervals may be anything, and what can't be is refused
+  bool isSourceChecked;  // whether invalid dates, times and intervals are refused
   // A SQL_NUMERIC_STRUCT's own scale doesn't count, but the one that its parameter was bound with.
-  std::optional<std::int16_t> sourceScale;
+  std::optional<std::int8_t> sourceScale;
 
  private:
   void SetFetching(const TypeMetadata& source, const TypeMetadata& target);

@@ -8,34 +8,29 @@
 
 namespace Kovra::Support {
 
-// Continuing bytes and second halves of a pair belong to the character before them.
-std::size_t CountCharacters(const void* text, std::size_t size, EncodingType encoding) {
-  const auto* const bytes = static_cast<const std::uint8_t*>(text);
-  switch (encoding) {
-    case EncodingType::Utf8:
-      return static_cast<std::size_t>(
-          std::count_if(bytes, bytes + size, [](auto b) { return (b & 0xC0) != 0x80; }));
-    case EncodingType::Utf16LE:
-    case EncodingType::Utf16BE: {
-      std::size_t count = 0;
-      for (std::size_t i = encoding == EncodingType::Utf16LE; i < size; i += 2)
-        count += (bytes[i] & 0xFC) != 0xDC;
-      return count;
-    }
-    default:  // other encodings may be as wide as their widest character
-      return (size + EncodingTraits::GetMaxBytesPerCodePoint(encoding) - 1) /
-             EncodingTraits::GetMaxBytesPerCodePoint(encoding);
+bool DeclaredLength::Add(const void* data, std::size_t size) {
+  if (m_maxCharacters == 0) return true;
+  const auto* const bytes = static_cast<const std::uint8_t*>(data);
+  // UTF-8 continuation bytes and UTF-16 low surrogates belong to the preceding character.
+  if (m_encoding == EncodingType::Utf8) {
+    m_characters += std::count_if(bytes, bytes + size, [](auto byte) { return (byte & 0xC0) != 0x80; });
+  } else if (m_encoding == EncodingType::Utf16LE || m_encoding == EncodingType::Utf16BE) {
+    const std::size_t firstHighByte = (m_size + (m_encoding == EncodingType::Utf16LE)) % 2;
+    for (std::size_t i = firstHighByte; i < size; i += 2) m_characters += (bytes[i] & 0xFC) != 0xDC;
   }
+  m_size += size;
+  // The bytes are the only limit for other encodings, and for invalid Unicode that begins no new character.
+  const std::size_t longest = EncodingTraits::GetMaxBytesPerCodePoint(m_encoding);
+  return std::max(m_characters, (m_size + longest - 1) / longest) <= m_maxCharacters;
 }
 
 namespace {
 
-// Whether the declared length of a parameter allows the text or the bytes.
+// Whether the value fits the declared length of a parameter. Short values need no counting.
 bool HasAllowedLength(const SqlData& value, const Format& format) {
   const std::size_t size = value.GetLength();
-  const std::size_t most = format.mostLength;
-  return most == 0 || size / EncodingTraits::GetCodeUnitSize(format.targetEncoding) <= most ||
-         CountCharacters(value.GetBuffer(), size, format.targetEncoding) <= most;
+  return size / EncodingTraits::GetCodeUnitSize(format.targetEncoding) < format.mostLength ||
+         DeclaredLength(format.mostLength, format.targetEncoding).Add(value.GetBuffer(), size);
 }
 
 Report Refuse(Report report, SqlData& target) {

@@ -27,8 +27,22 @@ Report StoreHexText(const Text& text, const Format& format, SqlData& target);
 // The bytes of a value of fixed size, which are no use unless they are whole.
 Report StoreImage(const BinaryImage& image, SqlData& target);
 
-// What a declared length counts: code points, in encodings other than Unicode's as many as have room for any
-// character. The counts of the pieces of a Unicode text add up, wherever they end.
-std::size_t CountCharacters(const void* text, std::size_t size, EncodingType encoding);
+// Checks one value against the declared length of its parameter. The length counts code points in Unicode; in
+// other encodings it allows the bytes of that many characters of the longest kind. The value may arrive in
+// parts that end anywhere, even inside a character.
+class DeclaredLength {
+ public:
+  // A length of 0 sets no limit. Binary values are checked as Latin-1.
+  DeclaredLength(std::size_t length, EncodingType encoding) : m_maxCharacters(length), m_encoding(encoding) {}
+
+  // Counts the next part and returns whether the value still fits.
+  bool Add(const void* data, std::size_t size);
+
+ private:
+  std::size_t m_maxCharacters;
+  EncodingType m_encoding;
+  std::size_t m_size = 0;
+  std::size_t m_characters = 0;
+};
 
 }  // namespace Kovra::Support

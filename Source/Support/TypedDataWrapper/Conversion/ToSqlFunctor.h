@@ -33,6 +33,10 @@ class ToSqlFunctor {
     } else {
       Target out{};
       const Report report = Convert(value, m_format, out);
+      if constexpr (std::same_as<Source, Bytes> && DateTimeValue<Target>) {
+        if (report.IsGood() && m_format.isSourceChecked && !out.IsValid())
+          return MAKE_DATETIME_FIELD_OVERFLOW();
+      }
       if (report.stored) SqlEdge<Target>::Store(out, m_format, target.GetBuffer());
       target.SetConvertedLength(target.GetLength());
       return m_format.Judge(report);
