@@ -11,13 +11,13 @@ namespace Kovra::ODBC {
 // The one that the application is sending.
 class DataAtExecution::Value {
  public:
-  Value(DataAtExecution& owner, ParameterSets::PushedValue place, const Binding& binding)
+  Value(DataAtExecution& owner, ParameterTransfer::PushedValue place, const Binding& binding)
       : set(place.set),
         number(place.parameter),
         token(binding.data),
         m_owner(owner),
         m_type(binding.type),
-        m_source(number, owner.m_sets.GetDescription(number), owner.m_types),
+        m_source(number, owner.m_transfer.GetDescription(number), owner.m_types),
         m_length(GetTarget().GetLength(),
                  GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding()) {
     const SqlTypeMetadata& target = GetTarget();
@@ -85,10 +85,10 @@ class DataAtExecution::Value {
     const auto row = static_cast<std::int32_t>(set);
     try {
       // The text of an error may name the set, as the application counts.
-      const std::uint64_t index = m_owner.m_sets.GetStatuses().GetApplicationSet(set - 1);
+      const std::uint64_t index = m_owner.m_transfer.GetStatuses().GetApplicationSet(set - 1);
       result->PostToDiagnostics(m_owner.m_diagnostics, number,
                                 result->IsError() ? static_cast<std::int32_t>(index + 1) : row, true);
-      m_owner.m_sets.AddWarning(set);
+      m_owner.m_transfer.AddWarning(set);
     } catch (ErrorException& error) {
       error.SetRowNumber(row, true);
       throw;
@@ -133,7 +133,7 @@ class DataAtExecution::Value {
   }
   void Push() {
     m_isPushed = true;
-    m_owner.m_executor.PushParamData(set, m_source);
+    m_owner.m_dsiExecutor.PushParamData(set, m_source);
   }
 
   DataAtExecution& m_owner;
@@ -149,20 +149,24 @@ class DataAtExecution::Value {
   HexParser m_digits{true};
 };
 
-DataAtExecution::DataAtExecution(ParameterSets& sets, DSI::IQueryExecutor& executor,
+DataAtExecution::DataAtExecution(ParameterTransfer& transfer, DSI::IQueryExecutor& executor,
                                  const TypeFactoryProvider& types, DiagManager& diagnostics,
                                  std::size_t pieceSize)
-    : m_sets(sets), m_executor(executor), m_types(types), m_diagnostics(diagnostics), m_pieceSize(pieceSize) {
-  if (m_executor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) return;
-  for (const auto& [set, parameter] : m_sets.GetPushedValues()) m_waiting[parameter].push_back(set);
+    : m_transfer(transfer),
+      m_dsiExecutor(executor),
+      m_types(types),
+      m_diagnostics(diagnostics),
+      m_pieceSize(pieceSize) {
+  if (m_dsiExecutor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) return;
+  for (const auto& [set, parameter] : m_transfer.GetPushedValues()) m_waiting[parameter].push_back(set);
 }
 
-std::optional<ParameterSets::PushedValue> DataAtExecution::FindNextValue() {
-  if (m_executor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) {
-    const auto values = m_sets.GetPushedValues();
+std::optional<ParameterTransfer::PushedValue> DataAtExecution::FindNextValue() {
+  if (m_dsiExecutor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) {
+    const auto values = m_transfer.GetPushedValues();
     return m_nextValue < values.size() ? std::optional(values[m_nextValue++]) : std::nullopt;
   }
-  const auto wanted = m_executor.GetNextPushedParamRequested();
+  const auto wanted = m_dsiExecutor.GetNextPushedParamRequested();
   if (!wanted) return std::nullopt;
   const auto waiting = m_waiting.find(wanted->parameter);
   if (waiting == m_waiting.end() || waiting->second.empty() || waiting->second.front() != wanted->set)
@@ -179,10 +183,10 @@ void DataAtExecution::RunOnValue(Step&& step) {
   } catch (ErrorException& error) {
     error.SetRowNumber(static_cast<std::int32_t>(m_value->set), false);
     error.SetColumnNumber(m_value->number, false);
-    m_sets.SetError(m_value->set);
+    m_transfer.SetError(m_value->set);
     throw;
   } catch (...) {
-    m_sets.SetError(m_value->set);
+    m_transfer.SetError(m_value->set);
     throw;
   }
 }
@@ -192,7 +196,7 @@ bool DataAtExecution::MoveToNextValue(const AppDescriptor& apd) {
   m_value.reset();
   const auto next = FindNextValue();
   if (!next) return false;
-  m_value = std::make_shared<Value>(*this, *next, m_sets.GetPushedBinding(apd, next->parameter));
+  m_value = std::make_shared<Value>(*this, *next, m_transfer.GetPushedBinding(apd, next->parameter));
   return true;
 }
 
@@ -201,7 +205,7 @@ SQLPOINTER DataAtExecution::GetToken() const { return m_value->token; }
 
 void DataAtExecution::PutData(const AppDescriptor& apd, void* data, SQLLEN length) {
   RunOnValue([&] {
-    if (apd.GetGeneration() != m_sets.GetBindingGeneration()) kErrors.bindingsChanged.Throw();
+    if (apd.GetGeneration() != m_transfer.GetBindingGeneration()) kErrors.bindingsChanged.Throw();
     m_value->Put(data, length);
   });
 }

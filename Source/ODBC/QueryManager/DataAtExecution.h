@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "ODBC/DataProcessing/ParameterSets.h"
+#include "ODBC/DataProcessing/ParameterTransfer.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
 #include "Support/TypedDataWrapper/Conversion/HexParser.h"
 
@@ -17,8 +17,8 @@ namespace Kovra::ODBC {
 class DataAtExecution {
  public:
   // All must outlive the object.
-  DataAtExecution(ParameterSets& sets, DSI::IQueryExecutor& executor, const TypeFactoryProvider& types,
-                  DiagManager& diagnostics, std::size_t pieceSize);
+  DataAtExecution(ParameterTransfer& transfer, DSI::IQueryExecutor& executor,
+                  const TypeFactoryProvider& types, DiagManager& diagnostics, std::size_t pieceSize);
 
   // Ends the current value and goes to the next one. False when the data source has all that it needs.
   bool MoveToNextValue(const AppDescriptor& apd);
@@ -33,10 +33,10 @@ class DataAtExecution {
 
   template <class Step>
   void RunOnValue(Step&& step);
-  std::optional<ParameterSets::PushedValue> FindNextValue();
+  std::optional<ParameterTransfer::PushedValue> FindNextValue();
 
-  ParameterSets& m_sets;
-  DSI::IQueryExecutor& m_executor;
+  ParameterTransfer& m_transfer;
+  DSI::IQueryExecutor& m_dsiExecutor;
   const TypeFactoryProvider& m_types;
   DiagManager& m_diagnostics;
   const std::size_t m_pieceSize;

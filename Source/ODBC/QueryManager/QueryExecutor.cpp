@@ -24,15 +24,15 @@ constexpr std::uint32_t kMayBeFewer = 1, kMayBeMore = 2;
 
 QueryExecutor::QueryExecutor(DSI::IQueryExecutor& executor, DSI::IStatement& statement, Driver& driver,
                              DiagManager& diagnostics)
-    : m_executor(executor),
+    : m_dsiExecutor(executor),
       m_statement(statement),
       m_driver(driver),
       m_diagnostics(diagnostics),
       m_countFlags(statement.GetParentConnection().Get(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT)),
-      m_sets(statement.GetParentConnection().GetTypeFactoryProvider(), diagnostics) {}
+      m_transfer(statement.GetParentConnection().GetTypeFactoryProvider(), diagnostics) {}
 
 std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
-  const std::uint16_t demanded = m_executor.GetNumParams();
+  const std::uint16_t demanded = m_dsiExecutor.GetNumParams();
   if (m_countFlags == 0) return demanded;
   const std::uint16_t bound = apd.CountBoundParameters();
   const bool isAllowed = bound < demanded ? m_countFlags & kMayBeFewer : m_countFlags & kMayBeMore;
@@ -48,11 +48,11 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
 // application still gets the statuses, and the output values of the sets that succeeded.
 template <class Body>
 auto QueryExecutor::RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
-  const ParameterSetStatuses& statuses = m_sets.GetStatuses();
+  const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
   if (statuses.IsPartial()) m_diagnostics.RegisterParameterSetMapper(statuses);
   const struct End {
     ~End() {
-      owner.m_sets.Release();
+      owner.m_transfer.Release();
       if (statuses.IsPartial()) owner.m_diagnostics.UnregisterParameterSetMapper(statuses);
     }
     QueryExecutor& owner;
@@ -62,8 +62,8 @@ auto QueryExecutor::RunMapped(const AppDescriptor& apd, const ImplParamDescripto
     return body();
   } catch (ErrorException& error) {
     const std::int32_t set = error.GetRowNumber();
-    if (set >= 1 && !m_sets.HasReadError()) {
-      if (error.GetDiagState() == kErrors.noDefaultValue.state) m_sets.SetError(set);
+    if (set >= 1 && !m_transfer.HasReadError()) {
+      if (error.GetDiagState() == kErrors.noDefaultValue.state) m_transfer.SetError(set);
       error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
     }
     ReportFailure(apd, ipd);
@@ -76,7 +76,7 @@ auto QueryExecutor::RunMapped(const AppDescriptor& apd, const ImplParamDescripto
 
 void QueryExecutor::ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   try {
-    m_sets.WriteOutputsOfSuccessfulSet();
+    m_transfer.WriteOutputsOfSuccessfulSet();
   } catch (...) {
     m_diagnostics.PostError(GetCurrentErrorException());
   }
@@ -90,34 +90,34 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = 0;
   m_keepsStatuses = ipd.GetArrayStatusPtr() &&
                     m_driver.GetSemantics().KeepsParameterStatuses(
-                        m_executor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
-  m_sets.Start(apd, ipd, CountParameters(apd));
-  const bool hasPushedValues = !m_sets.GetPushedValues().empty();
-  if (!hasPushedValues || m_executor.GetDataInputMode() == DataInputMode::DuringExecution) {
+                        m_dsiExecutor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
+  m_transfer.Start(apd, ipd, CountParameters(apd));
+  const bool hasPushedValues = !m_transfer.GetPushedValues().empty();
+  if (!hasPushedValues || m_dsiExecutor.GetDataInputMode() == DataInputMode::DuringExecution) {
     RunMapped(apd, ipd, [&] {
       RunSets(std::move(stop));
-      if (!hasPushedValues) m_sets.WriteOutputs();
+      if (!hasPushedValues) m_transfer.WriteOutputs();
     });
   }
   if (!hasPushedValues) return Conclude(apd, ipd);
-  m_values.emplace(m_sets, m_executor, m_statement.GetParentConnection().GetTypeFactoryProvider(),
+  m_values.emplace(m_transfer, m_dsiExecutor, m_statement.GetParentConnection().GetTypeFactoryProvider(),
                    m_diagnostics, m_driver.GetDSIDriver().Get(DSI::DSI_DRIVER_PUSH_SIZE));
   m_hasPushedData = true;
   return SQL_NEED_DATA;
 }
 
 void QueryExecutor::RunSets(std::stop_token stop) {
-  m_executor.ExecuteSets(m_sets.GetSets(), std::move(stop));
-  m_sets.RethrowReadError();
+  m_dsiExecutor.ExecuteSets(m_transfer.GetSets(), std::move(stop));
+  m_transfer.RethrowReadError();
 }
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                          std::stop_token stop) {
   const bool hasNext = RunMapped(apd, ipd, [&] {
     if (m_values->MoveToNextValue(apd)) return true;
-    m_executor.FinalizePushedParamData();
-    if (m_executor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
-    m_sets.WriteOutputs();
+    m_dsiExecutor.FinalizePushedParamData();
+    if (m_dsiExecutor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
+    m_transfer.WriteOutputs();
     return false;
   });
   if (!hasNext) {
@@ -125,7 +125,7 @@ SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplPar
     return Conclude(apd, ipd);
   }
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr())
-    *processed = m_sets.GetStatuses().GetApplicationSet(m_values->GetSet() - 1) + 1;
+    *processed = m_transfer.GetStatuses().GetApplicationSet(m_values->GetSet() - 1) + 1;
   return SQL_NEED_DATA;
 }
 
@@ -138,7 +138,7 @@ void QueryExecutor::Cancel() noexcept {
   m_values.reset();
   if (!std::exchange(m_hasPushedData, false)) return;
   try {
-    m_executor.ClearPushedParamData();
+    m_dsiExecutor.ClearPushedParamData();
   } catch (...) {
     ErrorException::LogCurrentException(&m_statement.GetLog(), "Kovra::ODBC", "QueryExecutor", "Cancel");
   }
@@ -147,7 +147,7 @@ void QueryExecutor::Cancel() noexcept {
 // The outcome of an execution
 
 SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
-  const Outcome outcome = m_executor.GetOutcome();
+  const Outcome outcome = m_dsiExecutor.GetOutcome();
   if (outcome == Outcome::Known) {
     ReportStatuses(apd, ipd);
     return JudgeStatuses();
@@ -155,7 +155,7 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
   m_isPending = true;
   SQLRETURN result = SQL_SUCCESS;
   // Such results make the execution return SQL_NO_DATA, after which applications don't call SQLMoreResults.
-  if (DSI::DSIResults& results = m_executor.GetResults(); results.HasOnlyZeroRowCounts()) {
+  if (DSI::DSIResults& results = m_dsiExecutor.GetResults(); results.HasOnlyZeroRowCounts()) {
     while (m_isPending) {
       results.MoveToNextResult();
       result = Continue(apd, ipd);
@@ -168,32 +168,32 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
 SQLRETURN QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   if (!m_isPending) return SQL_SUCCESS;
   RunMapped(apd, ipd, [&] {
-    m_sets.Continue(apd);
-    m_executor.ContinueSets(m_sets.GetSets());
-    m_sets.RethrowReadError();
-    m_sets.WriteOutputs();
+    m_transfer.Continue(apd);
+    m_dsiExecutor.ContinueSets(m_transfer.GetSets());
+    m_transfer.RethrowReadError();
+    m_transfer.WriteOutputs();
   });
   ReportStatuses(apd, ipd);
-  m_isPending = m_executor.GetResults().GetCurrentResult() != nullptr;
+  m_isPending = m_dsiExecutor.GetResults().GetCurrentResult() != nullptr;
   return m_isPending ? SQL_SUCCESS : JudgeStatuses();
 }
 
 // The application may have made its arrays smaller since the execution began.
 void QueryExecutor::ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
-  const ParameterSetStatuses& statuses = m_sets.GetStatuses();
+  const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = statuses.GetProcessedCount();
   SQLUSMALLINT* const array = ipd.GetArrayStatusPtr();
   if (array && !m_keepsStatuses) statuses.CopyTo({array, std::max<SQLULEN>(apd.GetArraySize(), 1)});
 }
 
 SQLRETURN QueryExecutor::JudgeStatuses() const {
-  if (!HasFailed()) return m_sets.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+  if (!HasFailed()) return m_transfer.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
   if (!m_diagnostics.HasError()) kErrors.noSetSucceeded.Throw();
   return SQL_ERROR;
 }
 
 bool QueryExecutor::HasFailed() const {
-  const ParameterSetStatuses& statuses = m_sets.GetStatuses();
+  const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
   if (m_diagnostics.IsODBCVersion(SQL_OV_ODBC2) && statuses.HasError()) return true;
   if (statuses.GetSetCount() == 0 || statuses.HasSuccess()) return false;
   const std::uint32_t flags = m_statement.GetParentConnection().Get(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS);

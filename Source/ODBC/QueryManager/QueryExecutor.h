@@ -4,7 +4,7 @@
 #include <stop_token>
 
 #include "DSI/IStatement.h"
-#include "ODBC/DataProcessing/ParameterSets.h"
+#include "ODBC/DataProcessing/ParameterTransfer.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/QueryManager/DataAtExecution.h"
 
@@ -45,12 +45,12 @@ class QueryExecutor {
   template <class Body>
   auto RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
 
-  DSI::IQueryExecutor& m_executor;
+  DSI::IQueryExecutor& m_dsiExecutor;
   DSI::IStatement& m_statement;
   Driver& m_driver;
   DiagManager& m_diagnostics;
   const std::uint32_t m_countFlags;
-  ParameterSets m_sets;
+  ParameterTransfer m_transfer;
   std::optional<DataAtExecution> m_values;
   bool m_hasPushedData = false;
   bool m_isPending = false;

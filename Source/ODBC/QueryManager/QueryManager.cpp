@@ -8,26 +8,26 @@ QueryManager::QueryManager(DSI::IStatement& statement, Driver& driver, DiagManag
                            const kovra_wstring& sql, DSI::IDataEngine::Purpose purpose, std::stop_token stop)
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
-      m_executor(m_dataEngine->Prepare(sql, purpose, std::move(stop))),
+      m_dsiExecutor(m_dataEngine->Prepare(sql, purpose, std::move(stop))),
       m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {
-  m_parameters.emplace(*m_executor, statement, driver, diagnostics);
-  if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_executor->GetPrepareMetadata();
+  m_queryExecutor.emplace(*m_dsiExecutor, statement, driver, diagnostics);
+  if (purpose == DSI::IDataEngine::Purpose::Prepare) m_preparedColumns = m_dsiExecutor->GetPrepareMetadata();
 }
 
 QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
     : m_statement(statement),
       m_dataEngine(statement.CreateDataEngine()),
-      m_executor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
+      m_dsiExecutor(m_dataEngine->PrepareCatalogFunction(std::move(call))),
       m_rowsetSize(statement.Get(DSI::DSI_STMT_ROWSET_SIZE)) {}
 
 SQLRETURN QueryManager::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                 std::stop_token stop) {
   m_cursor.reset();  // the result that it is on goes away
   SQLRETURN result = SQL_SUCCESS;
-  if (m_parameters) {
-    result = m_parameters->Execute(apd, ipd, std::move(stop));
+  if (m_queryExecutor) {
+    result = m_queryExecutor->Execute(apd, ipd, std::move(stop));
   } else {
-    m_executor->Execute(std::move(stop));
+    m_dsiExecutor->Execute(std::move(stop));
   }
   if (result != SQL_NEED_DATA) LearnColumns();
   return result;
@@ -35,7 +35,7 @@ SQLRETURN QueryManager::Execute(const AppDescriptor& apd, const ImplParamDescrip
 
 SQLRETURN QueryManager::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                         std::stop_token stop) {
-  const SQLRETURN result = m_parameters->MoveToNextValue(apd, ipd, std::move(stop));
+  const SQLRETURN result = m_queryExecutor->MoveToNextValue(apd, ipd, std::move(stop));
   if (result != SQL_NEED_DATA) LearnColumns();
   return result;
 }
@@ -47,8 +47,8 @@ void QueryManager::LearnColumns() {
 
 SQLRETURN QueryManager::MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   m_cursor.reset();
-  const bool hasResult = m_executor->GetResults().MoveToNextResult();
-  if (m_parameters && m_parameters->Continue(apd, ipd) == SQL_ERROR) return SQL_ERROR;
+  const bool hasResult = m_dsiExecutor->GetResults().MoveToNextResult();
+  if (m_queryExecutor && m_queryExecutor->Continue(apd, ipd) == SQL_ERROR) return SQL_ERROR;
   return hasResult ? SQL_SUCCESS : SQL_NO_DATA;
 }
 
@@ -68,7 +68,7 @@ void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {
 
 void QueryManager::CloseCursor() noexcept {
   m_cursor.reset();
-  m_executor->NotifyCursorClosed();
+  m_dsiExecutor->NotifyCursorClosed();
 }
 
 }  // namespace Kovra::ODBC

@@ -23,15 +23,15 @@ class QueryManager {
   const std::shared_ptr<const DSI::DSIResultSetColumns>& GetPreparedColumns() const {
     return m_preparedColumns;
   }
-  SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_executor->GetNumParams()); }
+  SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_dsiExecutor->GetNumParams()); }
 
   // Lets the query describe its parameters,
   void PopulateParameters(ImplParamDescriptor& ipd) {
-    if (GetNumParams() > 0) ipd.Populate(*m_executor);
+    if (GetNumParams() > 0) ipd.Populate(*m_dsiExecutor);
   }
   // or tells it where the application will.
   void LendParameters(ImplParamDescriptor& ipd) {
-    if (GetNumParams() > 0) m_executor->SetParameterLookup(ipd);
+    if (GetNumParams() > 0) m_dsiExecutor->SetParameterLookup(ipd);
   }
 
   // Runs the query, again if it ran before; the first of its results is then current. The token ends this and
@@ -39,10 +39,10 @@ class QueryManager {
   SQLRETURN Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   // While the application sends values for parameters: the next one, or the end of the execution.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
-  QueryExecutor* GetParameters() { return m_parameters ? &*m_parameters : nullptr; }
-  bool HasChangedNothing() const { return m_executor->GetResults().HasOnlyZeroRowCounts(); }
+  QueryExecutor* GetQueryExecutor() { return m_queryExecutor ? &*m_queryExecutor : nullptr; }
+  bool HasChangedNothing() const { return m_dsiExecutor->GetResults().HasOnlyZeroRowCounts(); }
   // Null when there is none.
-  DSI::IResult* GetCurrentResult() const { return m_executor->GetResults().GetCurrentResult(); }
+  DSI::IResult* GetCurrentResult() const { return m_dsiExecutor->GetResults().GetCurrentResult(); }
   // Returns SQL_NO_DATA after the last result, or SQL_ERROR if the execution only then turns out to have
   // failed.
   SQLRETURN MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
@@ -65,8 +65,8 @@ class QueryManager {
   DSI::IStatement& m_statement;
   // In the order in which they depend on each other.
   const std::unique_ptr<DSI::IDataEngine> m_dataEngine;
-  const std::unique_ptr<DSI::IQueryExecutor> m_executor;
-  std::optional<QueryExecutor> m_parameters;  // catalog functions have none
+  const std::unique_ptr<DSI::IQueryExecutor> m_dsiExecutor;
+  std::optional<QueryExecutor> m_queryExecutor;  // catalog functions have none
   std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
   std::unique_ptr<ForwardOnlyCursor> m_cursor;
   SQLULEN m_rowsetSize;  // as the data source knows it

@@ -184,12 +184,12 @@ void Statement::CheckExecutable(const StatementFunction& function) {
 // query's parameter markers are read.
 bool Statement::WillNeedData(const kovra_wstring& text) {
   const std::lock_guard lock(m_statementLock);
-  return ParameterSets::WillPushValues(*m_apd, CountParameterMarkers(text.GetView()));
+  return ParameterTransfer::WillPushValues(*m_apd, CountParameterMarkers(text.GetView()));
 }
 
 bool Statement::WillNeedData() {
   const std::lock_guard lock(m_statementLock);
-  return m_isPrepared && ParameterSets::WillPushValues(*m_apd, m_query->GetNumParams());
+  return m_isPrepared && ParameterTransfer::WillPushValues(*m_apd, m_query->GetNumParams());
 }
 
 SQLRETURN Statement::RefuseAside(const Refusal& refusal) {
@@ -341,7 +341,7 @@ void Statement::DropQuery() {
 void Statement::ReturnToQuery() {
   if (!m_isPrepared) return DropQuery();
   m_exchange = Exchange::None;
-  if (m_query->GetParameters()) m_query->GetParameters()->Cancel();
+  if (m_query->GetQueryExecutor()) m_query->GetQueryExecutor()->Cancel();
   if (std::exchange(m_isOnLaterResult, false)) m_ird->GetExpectedTypes().Clear();
   const auto& columns = m_query->GetPreparedColumns();
   m_ird->SetColumns(columns);
@@ -628,7 +628,7 @@ SQLRETURN Statement::SQLParamData(SQLPOINTER* value) {
     const SQLRETURN result = RunStep([&] { return m_query->MoveToNextValue(*m_apd, *m_ipd, stop); });
     if (result != SQL_NEED_DATA) return result;
     m_exchange = Exchange::Wanted;
-    if (value) *value = m_query->GetParameters()->GetToken();
+    if (value) *value = m_query->GetQueryExecutor()->GetToken();
     return result;
   });
 }
@@ -636,7 +636,7 @@ SQLRETURN Statement::SQLParamData(SQLPOINTER* value) {
 SQLRETURN Statement::SQLPutData(SQLPOINTER data, SQLLEN lengthOrIndicator) {
   return RunExecution(kPutData, [&](const std::stop_token&) {
     try {
-      m_query->GetParameters()->PutData(*m_apd, *m_ipd, data, lengthOrIndicator);
+      m_query->GetQueryExecutor()->PutData(*m_apd, *m_ipd, data, lengthOrIndicator);
       m_exchange = Exchange::Sent;
       return SQL_SUCCESS;
     } catch (...) {

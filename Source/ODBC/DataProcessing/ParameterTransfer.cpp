@@ -1,4 +1,4 @@
-#include "ODBC/DataProcessing/ParameterSets.h"
+#include "ODBC/DataProcessing/ParameterTransfer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,12 +28,12 @@ bool IsDataAtExecution(SQLLEN length) {
 
 }  // namespace
 
-ParameterSets::ParameterSets(const TypeFactoryProvider& types, DiagManager& diagnostics)
+ParameterTransfer::ParameterTransfer(const TypeFactoryProvider& types, DiagManager& diagnostics)
     : m_types(types), m_diagnostics(diagnostics) {}
 
 // Preparing
 
-void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count) {
+void ParameterTransfer::Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count) {
   Release();
   m_apd = &apd;
   m_inputs.set = m_outputs.set = 0;
@@ -55,7 +55,7 @@ void ParameterSets::Start(const AppDescriptor& apd, const ImplParamDescriptor& i
   Release();
 }
 
-void ParameterSets::Describe(const ImplParamDescriptor& ipd, std::uint16_t count) {
+void ParameterTransfer::Describe(const ImplParamDescriptor& ipd, std::uint16_t count) {
   m_generation = 0;
   m_inputs.parameters.clear();
   m_inputs.sources.clear();
@@ -84,7 +84,7 @@ void ParameterSets::Describe(const ImplParamDescriptor& ipd, std::uint16_t count
   }
 }
 
-void ParameterSets::Hold() {
+void ParameterTransfer::Hold() {
   if (m_lock) return;
   auto lock = m_apd->LockBindings();
   if (m_apd->GetGeneration() != m_generation) {
@@ -97,7 +97,7 @@ void ParameterSets::Hold() {
   m_lock = std::move(lock);
 }
 
-void ParameterSets::Bind() {
+void ParameterTransfer::Bind() {
   m_generation = 0;  // until everything is well
   const auto bind = [&](auto& parameter, auto makeConverter) {
     const std::uint16_t number = parameter.source.GetParameterNumber();
@@ -130,13 +130,13 @@ void ParameterSets::Bind() {
   m_generation = m_apd->GetGeneration();
 }
 
-SetPlace ParameterSets::GetPlace(std::uint64_t set) const {
+SetPlace ParameterTransfer::GetPlace(std::uint64_t set) const {
   return {m_offset, m_bindType, m_statuses.GetApplicationSet(set - 1)};
 }
 
 // Data at execution
 
-bool ParameterSets::WillPushValues(const AppDescriptor& apd, std::uint16_t count) {
+bool ParameterTransfer::WillPushValues(const AppDescriptor& apd, std::uint16_t count) {
   const auto lock = apd.LockBindings();
   const SQLLEN* const offset = apd.GetBindOffsetPtr();
   for (std::uint16_t number = 1; number <= count; ++number) {
@@ -150,7 +150,7 @@ bool ParameterSets::WillPushValues(const AppDescriptor& apd, std::uint16_t count
   return false;
 }
 
-void ParameterSets::FindPushedValues() {
+void ParameterTransfer::FindPushedValues() {
   for (std::uint64_t set = 1; set <= m_statuses.GetSetCount(); ++set) {
     const std::uintptr_t offset = GetPlace(set).GetLengthOffset();
     for (const auto& input : m_inputs.parameters) {
@@ -162,7 +162,7 @@ void ParameterSets::FindPushedValues() {
   }
 }
 
-Binding ParameterSets::GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const {
+Binding ParameterTransfer::GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const {
   const auto lock = apd.LockBindings();
   if (apd.GetGeneration() != m_generation) kErrors.bindingsChanged.Throw();
   Binding binding = *apd.FindBinding(number);
@@ -172,7 +172,7 @@ Binding ParameterSets::GetPushedBinding(const AppDescriptor& apd, std::uint16_t 
 
 // Input
 
-bool ParameterSets::ReadNextSet() {
+bool ParameterTransfer::ReadNextSet() {
   if (m_inputs.set >= m_statuses.GetSetCount()) return false;
   const std::uint64_t set = ++m_inputs.set;
   try {
@@ -189,7 +189,7 @@ bool ParameterSets::ReadNextSet() {
 }
 
 // Errors name the set as the application counts, which their texts may do, too.
-void ParameterSets::Read(Input& input, const SetPlace& place) {
+void ParameterTransfer::Read(Input& input, const SetPlace& place) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
   const auto row = static_cast<std::int32_t>(place.index + 1);
@@ -235,7 +235,7 @@ void ParameterSets::Read(Input& input, const SetPlace& place) {
 
 // Output
 
-void ParameterSets::WriteOutputs() {
+void ParameterTransfer::WriteOutputs() {
   if (!std::exchange(m_hasUnwrittenOutputs, false)) return;
   Hold();
   const SetPlace place = GetPlace(m_outputs.set);
@@ -244,11 +244,11 @@ void ParameterSets::WriteOutputs() {
   for (const auto& output : m_outputs.parameters) Write(*output, place);
 }
 
-void ParameterSets::WriteOutputsOfSuccessfulSet() {
+void ParameterTransfer::WriteOutputsOfSuccessfulSet() {
   if (m_hasUnwrittenOutputs && m_statuses.HasSucceeded(m_outputs.set)) WriteOutputs();
 }
 
-bool ParameterSets::MoveToNextOutputSet() {
+bool ParameterTransfer::MoveToNextOutputSet() {
   WriteOutputs();
   if (m_outputs.set >= m_statuses.GetSetCount()) return false;
   ++m_outputs.set;
@@ -260,7 +260,7 @@ bool ParameterSets::MoveToNextOutputSet() {
   return true;
 }
 
-void ParameterSets::Write(Output& output, const SetPlace& place) {
+void ParameterTransfer::Write(Output& output, const SetPlace& place) {
   const Binding& binding = output.binding;
   const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
   const bool isInput = output.source.GetDescription().IsInput();
@@ -284,14 +284,14 @@ void ParameterSets::Write(Output& output, const SetPlace& place) {
   }
 }
 
-void ParameterSets::Continue(const AppDescriptor& apd) {
+void ParameterTransfer::Continue(const AppDescriptor& apd) {
   Release();
   m_apd = &apd;
   m_outputs.set = 0;
   m_pushed.clear();  // they have been sent, so the bindings may be others now
 }
 
-void ParameterSets::RethrowReadError() const {
+void ParameterTransfer::RethrowReadError() const {
   if (m_readError) std::rethrow_exception(m_readError);
 }
 

@@ -37,14 +37,14 @@ struct SetPlace {
 //
 // Nobody changes the bindings from the first set that is read to the last; in between executions, and while
 // the application sends values, everybody may.
-class ParameterSets {
+class ParameterTransfer {
  public:
   using PushedValue = DSI::IQueryExecutor::PushedValue;
 
   // Both must outlive the object.
-  ParameterSets(const TypeFactoryProvider& types, DiagManager& diagnostics);
-  ParameterSets(const ParameterSets&) = delete;
-  ParameterSets& operator=(const ParameterSets&) = delete;
+  ParameterTransfer(const TypeFactoryProvider& types, DiagManager& diagnostics);
+  ParameterTransfer(const ParameterTransfer&) = delete;
+  ParameterTransfer& operator=(const ParameterTransfer&) = delete;
 
   // Whether the application is going to send values of the first `count` parameters in pieces, should it
   // execute now.
@@ -105,13 +105,13 @@ class ParameterSets {
   void Write(Output& output, const SetPlace& place);
 
   // What the data source goes through, one way or the other.
-  template <class Parameter, bool (ParameterSets::*kMove)()>
+  template <class Parameter, bool (ParameterTransfer::*kMove)()>
   struct Iterator final : DSI::IParameterSetIterator {
-    explicit Iterator(ParameterSets& owner) : owner(owner) {}
+    explicit Iterator(ParameterTransfer& owner) : owner(owner) {}
     bool MoveToNextSet() override { return (owner.*kMove)(); }
     std::span<DSI::IParameterSource* const> GetParameters() const override { return sources; }
 
-    ParameterSets& owner;
+    ParameterTransfer& owner;
     std::vector<std::unique_ptr<Parameter>> parameters;
     std::vector<DSI::IParameterSource*> sources;  // theirs
     std::uint64_t set = 0;                        // the current one; 0 before the first
@@ -122,8 +122,8 @@ class ParameterSets {
 
   std::vector<DSI::DSIParameter> m_descriptions;
   std::uint64_t m_descriptionGeneration = 0;
-  Iterator<Input, &ParameterSets::ReadNextSet> m_inputs{*this};
-  Iterator<Output, &ParameterSets::MoveToNextOutputSet> m_outputs{*this};
+  Iterator<Input, &ParameterTransfer::ReadNextSet> m_inputs{*this};
+  Iterator<Output, &ParameterTransfer::MoveToNextOutputSet> m_outputs{*this};
   bool m_hasUnwrittenOutputs = false;  // in the current set of m_outputs
   ParameterSetStatuses m_statuses;
 
