@@ -118,6 +118,13 @@ class Connection:
                                             Messages.ServerMetaAnswer(status=OK))
             elif kind == "success":
                 message = Messages.to_wire(mode, coordination_id, rpc_type, Messages.SaslMessage(status=SASL_SUCCESS))
+            elif kind == "reframe":
+                body.data = KerberosLogin.add_framing(body.data)
+                message = Messages.to_wire(mode, coordination_id, rpc_type, body)
+            elif kind in ("replay", "drop"):
+                return await self._stream.write(message, copies=2 if kind == "replay" else 0)
+            elif kind == "endtls":
+                await self._stream.flood_after_tls()
             elif kind == "garble":
                 message = Messages.to_wire(mode, coordination_id, rpc_type, b"\xff")
             elif kind == "misroute":

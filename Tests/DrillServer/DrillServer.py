@@ -31,6 +31,10 @@ Each of these can also be a property that the client sends, as "rowsPerBatch=10"
                              damage    change a random byte of it
                              inject    append a forged answer to GET_SERVER_META, which SASL doesn't wrap
                              success   claim instead that the SASL login has succeeded
+                             reframe   send its Kerberos token in the framing of old tokens
+                             replay    send it twice, after SASL has wrapped it
+                             drop      leave it out, after SASL has wrapped it
+                             endtls    end TLS instead, and send other bytes without end
                              garble    send it with a body that can't be parsed
                              misroute  send it with a coordination id that the client hasn't used
                              pings     send pings without end instead, and read nothing

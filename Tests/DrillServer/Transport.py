@@ -40,6 +40,12 @@ class KerberosLogin:
             return b"", True
         return self._context.wrap(self._offer, False).message, False
 
+    @staticmethod
+    def add_framing(token):
+        """Puts a short token into the ASN.1 framing of old tokens (RFC 2743, 3.1), which needs no key."""
+        content = bytes.fromhex("06092a864886f712010202") + token
+        return bytes([0x60, len(content)]) + content
+
     def wrap(self, data):
         return self._context.wrap(data, True).message
 
@@ -77,14 +83,15 @@ class Stream:
                 return result
         raise HangUp
 
-    async def write(self, data):
+    async def write(self, data, copies=1):
+        """Wraps the data once and writes the result `copies` times."""
         if self.login is not None:
             pieces = (data[i:i + self.MOST_PLAIN] for i in range(0, len(data), self.MOST_PLAIN))
             pieces = map(self.login.wrap, pieces)
             data = b"".join(struct.pack("!I", len(piece)) + piece for piece in pieces)
         if self._writer.is_closing():
             raise HangUp
-        self._writer.write(data)
+        self._writer.write(data * copies)
         await self._writer.drain()
 
     async def flood(self, data):
@@ -93,3 +100,11 @@ class Stream:
         while True:
             await self.write(data)
             await asyncio.sleep(0)
+
+    async def flood_after_tls(self):
+        """Ends TLS with its closing alert, then writes to the bare socket until the client hangs up."""
+        with self._writer.get_extra_info("socket").dup() as bare:
+            self._writer.close()
+            while True:
+                await asyncio.sleep(0.001)
+                await asyncio.get_running_loop().sock_sendall(bare, bytes(1 << 16))

@@ -148,6 +148,13 @@ void CheckMechanism(const HandshakeAnswer& answer, const ServerOptions& options)
         "The server wants the connection encrypted, but takes no encrypted messages: correct its settings.");
 }
 
+void CheckEncryption(const HandshakeAnswer& answer, const ServerOptions& options) {
+  const bool encrypts = answer.status == HandshakeStatus::AuthenticationRequired && answer.isEncrypted;
+  if (options.enforcesSaslEncryption && !encrypts)
+    Refuse(ConnectionStatus::HandshakeFailure,
+           "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
+}
+
 // Throws unless the answer lets the connection go on in the way that the options ask for.
 void CheckAnswer(const HandshakeAnswer& answer, const ServerOptions& options) {
   const std::string reason = answer.error.empty() ? "The server gives no reason." : answer.error;
@@ -162,10 +169,8 @@ void CheckAnswer(const HandshakeAnswer& answer, const ServerOptions& options) {
     default:
       Refuse(ConnectionStatus::HandshakeFailure, reason);
   }
+  CheckEncryption(answer, options);
   const bool needsLogin = answer.status == HandshakeStatus::AuthenticationRequired;
-  if (options.enforcesSaslEncryption && !(needsLogin && answer.isEncrypted))
-    Refuse(ConnectionStatus::HandshakeFailure,
-           "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
   // Unlike PLAIN, the other mechanisms also prove the server's identity.
   if (!needsLogin && !options.mechanism.empty() && options.mechanism != "PLAIN")
     Refuse(ConnectionStatus::AuthenticationFailure,
@@ -225,6 +230,7 @@ HandshakeAnswer LogIn(ServerConnection& server, HandshakeAnswer answer, Login& l
   limit.check();
   try {
     if (wantsPasswordInHandshake) {
+      CheckEncryption(answer, options);
       answer = Introduce(server, options, PasswordUse::InHandshake, limit);
       CheckAnswer(answer, options);
     }

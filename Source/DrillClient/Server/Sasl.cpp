@@ -169,13 +169,14 @@ std::string SaslClient::begin(const TimeLimit& limit) {
   return runStep(start, limit);
 }
 
-std::string SaslClient::answer(std::string challenge, const TimeLimit& limit) {
-  const auto step = [challenge = std::move(challenge)](sasl_conn_t* connection, const char** data,
-                                                       unsigned* size) {
+std::string SaslClient::answer(const std::string& challenge, const TimeLimit& limit) {
+  const auto step = [challenge](sasl_conn_t* connection, const char** data, unsigned* size) {
     return Library::get().step(connection, challenge.data(), static_cast<unsigned>(challenge.size()), nullptr,
                                data, size);
   };
-  return runStep(step, limit);
+  std::string response = runStep(step, limit);
+  if (m_isDone && m_mechanism == "GSSAPI") m_sequence = WrapSequence::startAfter(challenge);
+  return response;
 }
 
 std::string SaslClient::encode(std::string_view plain) {
@@ -199,6 +200,7 @@ std::string SaslClient::encode(std::string_view plain) {
 }
 
 std::string SaslClient::decode(std::string_view coded) {
+  if (m_sequence) m_sequence->check(coded);
   const Library& library = Library::get();
   const char* data = nullptr;
   unsigned size = 0;

@@ -2,9 +2,11 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "DrillClient/Server/Transport.h"
+#include "DrillClient/Server/WrapSequence.h"
 
 struct sasl_conn;
 
@@ -30,7 +32,7 @@ class SaslClient : public Layer {
 
   /// Returns the data to send first, or in response to the server's challenge.
   std::string begin(const TimeLimit& limit);
-  std::string answer(std::string challenge, const TimeLimit& limit);
+  std::string answer(const std::string& challenge, const TimeLimit& limit);
   bool isDone() const { return m_isDone; }
 
   std::string encode(std::string_view plain) override;
@@ -43,6 +45,7 @@ class SaslClient : public Layer {
   const std::string m_mechanism, m_credentialCache;
   std::shared_ptr<sasl_conn> m_connection;  // shared with a step that outlives its time limit
   bool m_isDone = false;
+  std::optional<WrapSequence> m_sequence;
 };
 
 }  // namespace Drill

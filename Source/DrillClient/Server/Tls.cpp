@@ -131,6 +131,9 @@ class TlsLayer : public Layer {
   }
 
   std::string decode(std::string_view coded) override {
+    // OpenSSL reads nothing after the server's closing alert, so further bytes would pile up.
+    if ((SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0)
+      throw ConnectionLost("the server hung up");
     receive(coded);
     const ErrorQueueGuard guard;
     std::string plain;

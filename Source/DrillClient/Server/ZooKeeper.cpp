@@ -12,6 +12,7 @@ namespace Drill {
 namespace {
 
 constexpr std::size_t kLongestAnswer = 4 << 20;  // ZooKeeper itself allows a quarter of that
+constexpr std::size_t kLongestHostName = 255;
 
 enum class Operation : std::int32_t { GetData = 4, GetChildren = 8, Close = -11 };
 enum class ErrorCode : std::int32_t { None = 0, NoNode = -101, NotAuthorized = -102 };
@@ -131,7 +132,8 @@ std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
   } catch (const protozero::exception&) {
     return std::nullopt;
   }
-  if (state != ServerState::Online || host.empty() || port == 0 || port > UINT16_MAX) return std::nullopt;
+  const bool isValid = !host.empty() && host.size() <= kLongestHostName && port != 0 && port <= UINT16_MAX;
+  if (state != ServerState::Online || !isValid) return std::nullopt;
   return Endpoint{std::string(host), std::to_string(port)};
 }
 

@@ -66,6 +66,7 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
       {{}, "28000", "can't prove its identity"},
       {{"--mechanisms", "KERBEROS", "--fault", "success@2"}, "28000", ""},
       {{"--mechanisms", "KERBEROS", "--fault", "success@3"}, "28000", ""},
+      {{"--mechanisms", "KERBEROS", "--encrypt", "--fault", "reframe@3"}, "08S01", "damaged"},
       {{"--mechanisms", "KERBEROS", "--encrypt", "--fault", "inject@4"},
        "08S01",
        "before the encryption began"},
@@ -76,6 +77,40 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
                 AllOf(StartsWith(one.state), HasSubstr(one.partOfText)))
         << testing::PrintToString(one.server);
   }
+}
+
+// Message 10 is one of five batches. An attacker needs no key to repeat or remove it.
+TEST(Security, KerberosEncryptionDetectsRepeatedAndRemovedMessages) {
+  const KerberosServer kerberos({"drill/localhost"});
+  for (const char* fault : {"replay@10", "drop@10"}) {
+    const DrillServer server(
+        {"--mechanisms", "KERBEROS", "--encrypt", "--rowsPerBatch", "200", "--fault", fault});
+    Application application(Reach(server.port, "AuthenticationType=Kerberos;Host=localhost"));
+    SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
+    int rows = 0;
+    while (result == SQL_SUCCESS && (result = SQLFetch(application.statement)) == SQL_SUCCESS) ++rows;
+    EXPECT_THAT(application.GetError(), AllOf(StartsWith("08S01"), HasSubstr("out of sequence")))
+        << fault << " gave " << rows << " rows";
+  }
+}
+
+TEST(Security, BytesAfterTheEndOfTlsEndTheConnection) {
+  Options options = GetCertificates().Issue();
+  options.insert(options.end(), {"--fault", "endtls@1"});
+  const DrillServer server(options);
+  EXPECT_THAT(GetRefusal(Reach(server.port, "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority())),
+              AllOf(StartsWith("08S01"), HasSubstr("hung up")));
+}
+
+// An attacker can imitate a server before 1.10, which takes the password in a second handshake.
+TEST(Security, AnOldServerGetsNoPasswordIfEncryptionIsRequired) {
+  const DrillServer old({"--user", "ada:secret", "--version", "1.9.0"});
+  EXPECT_THAT(GetRefusal(Reach(old.port, "AdvancedProperties={sasl_encrypt=true};PWD=wrong;" + kAda)),
+              HasSubstr("doesn't encrypt"));
+  Application observer(Reach(old.port, kAda));
+  ASSERT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS);
+  ASSERT_EQ(SQLFetch(observer.statement), SQL_SUCCESS);
+  EXPECT_EQ(observer.GetText(2), "0") << "refused logins";
 }
 
 TEST(Security, ANulInAHostNameFromZooKeeperIsRefused) {
