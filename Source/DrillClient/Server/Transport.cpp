@@ -37,7 +37,8 @@ Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
   if (endpoint.host.find('\0') != endpoint.host.npos)
     throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
   const auto addresses = std::make_shared<Addresses>();
-  if (LookUp(endpoint, AI_NUMERICHOST, *addresses) == 0) return *addresses;
+  // Addresses and localhost need no name server, and so no thread.
+  if (LookUp(endpoint, endpoint.host == "localhost" ? 0 : AI_NUMERICHOST, *addresses) == 0) return *addresses;
   RunWithin(
       limit, "The name server didn't resolve \"" + endpoint.host + "\" in time.", [endpoint, addresses] {
         if (const int error = LookUp(endpoint, 0, *addresses); error != 0)

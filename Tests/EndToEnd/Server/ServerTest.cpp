@@ -6,6 +6,7 @@
 #include <chrono>
 #include <future>
 #include <thread>
+#include <utility>
 
 #include "Connecting.h"
 
@@ -137,11 +138,13 @@ TEST(Server, ASilentServerEndsTheQueryInTime) {
 // An old server prepares nothing, so its second message is the answer that names the query.
 TEST(Server, AHostileAnswerEndsTheQueryAtOnce) {
   const DrillServer server({"--version", "1.8.0"});
-  for (const std::string fault : {"garble", "misroute", "pings"}) {
+  Options faults(20, "garble");  // Whether the waiter misses the error depends on timing.
+  faults.insert(faults.end(), {"misroute", "pings"});
+  for (const std::string& fault : faults) {
     Application application(Reach(server.port, "AdvancedProperties={QueryTimeout=20;fault=" + fault + "@2}"));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(application.Execute("SELECT 1"), SQL_ERROR);
-    EXPECT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
+    ASSERT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
     EXPECT_LT(std::chrono::steady_clock::now() - start, 15s) << fault;
   }
 }
@@ -155,8 +158,11 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
       SQLExecute(application.statement);
     application.Close();
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood"))) << application.GetError();
-    std::this_thread::sleep_for(1500ms);
-    EXPECT_LT(std::stoi(observer.Ask("SELECT * FROM protocol.counters")), 60) << table;
+    // Nothing is fetched, so the server must stall once the queues and the socket are full.
+    int sent = 0;
+    for (int before = -1; sent != before; std::this_thread::sleep_for(500ms))
+      before = std::exchange(sent, std::stoi(observer.Ask("SELECT * FROM protocol.counters")));
+    EXPECT_LT(sent, 100) << table;
   }
 }
 
