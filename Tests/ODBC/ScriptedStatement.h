@@ -27,6 +27,7 @@ inline constexpr SQLSMALLINT kColumnOrigin = 20001, kColumnNumber = 20002;
 // 3 in the column "n", and a row count. Other words:
 //   syntax   can't be prepared
 //   typed    the rows have a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) too
+//   mixed    "n" is a SMALLINT in the results after the first
 //   late     only executing tells the columns
 //   unknown  nobody counts the rows that are changed
 //   parameter  has one
@@ -80,7 +81,9 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   class Rows : public DSI::DSISimpleResultSet {
    public:
     Rows(ScriptedExecutor& executor, std::uint64_t count)
-        : m_executor(executor), m_count(count), m_columns(executor.MakeColumns()) {}
+        : m_executor(executor),
+          m_count(count),
+          m_columns(executor.MakeColumns(executor.Says("mixed") && executor.m_results.GetCount() > 0)) {}
 
     std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override {
       if (m_executor.Says("broken")) throw DSI::DSIException(DIAG_08S01, u"FuncNotSupported");
@@ -97,7 +100,11 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       return m_row < m_count && ++m_row;
     }
     void RetrieveData(std::uint16_t, SqlData& target) override {
-      target.GetValue<std::int32_t>() = static_cast<std::int32_t>(m_row);
+      if (target.GetLength() == sizeof(std::int16_t)) {
+        target.GetValue<std::int16_t>() = static_cast<std::int16_t>(m_row);
+      } else {
+        target.GetValue<std::int32_t>() = static_cast<std::int32_t>(m_row);
+      }
     }
     void CloseCursor() override { m_row = 0; }
 
@@ -108,7 +115,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     const std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   };
 
-  std::shared_ptr<const DSI::DSIResultSetColumns> MakeColumns() const {
+  std::shared_ptr<const DSI::DSIResultSetColumns> MakeColumns(bool isSmall = false) const {
     const auto columns = std::make_shared<DSI::DSIResultSetColumns>();
     const auto add = [&](const char16_t* name, std::int16_t type, std::int16_t precision = 0,
                          std::int16_t scale = 0) {
@@ -122,7 +129,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
                              {kColumnNumber, AttributeData(std::int32_t{columns->GetColumnCount()})}};
       columns->AddColumn({std::move(metadata), std::move(column)});
     };
-    add(u"n", SQL_INTEGER);
+    add(u"n", isSmall ? SQL_SMALLINT : SQL_INTEGER);
     if (Says("typed")) {
       add(u"double", SQL_DOUBLE);
       add(u"decimal", SQL_DECIMAL, 10, 2);

@@ -258,6 +258,22 @@ TEST_F(StatementTest, GoesThroughManyResults) {
   EXPECT_EQ(ScriptedExecutor::s_count, 0);
 }
 
+TEST_F(StatementTest, ResolvesTheDefaultCTypeForEachResult) {
+  std::int32_t value;
+  SQLLEN length;
+  EXPECT_EQ(Prepare("1 rows, 1 rows mixed"), SQL_SUCCESS);
+  SQLBindCol(m_statement, 1, SQL_C_DEFAULT, &value, 0, &length);
+  std::vector<SQLLEN> lengths;
+  for (int execution = 0; execution < 2; ++execution) {
+    EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
+    do {
+      EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+      lengths.push_back(length);
+    } while (SQLMoreResults(m_statement) == SQL_SUCCESS);
+  }
+  EXPECT_EQ(lengths, (std::vector<SQLLEN>{4, 2, 4, 2}));
+}
+
 TEST_F(StatementTest, TellsOfStatementsThatChangeNothing) {
   EXPECT_EQ(ExecDirect("0 changed"), SQL_NO_DATA);
   SQLLEN count = 7;
