@@ -236,7 +236,9 @@ constexpr HVSetting kAdvancedProperties[] = {
     {.key = u"StringColumnLength",
      .target = &Settings::stringColumnLength,
      .byDefault = "as the server says",
-     .meaning = "the length of text columns, in characters; longer values are cut",
+     .meaning = "the length of character and binary columns, in characters or bytes. Longer values are "
+                "truncated, and the fetch reports 01004. Without this setting, the limit is 65,536 or the "
+                "column's length, whichever is larger",
      .least = 1,
      .isForClient = true},
     {.key = u"DefaultDecimalScale",
