@@ -9,8 +9,8 @@
 #include <cmath>
 #include <random>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "Halvo/Core/HVSqlConverterFactory.h"
 #include "Halvo/DataEngine/FunctionEscapes.h"
 #include "Support/TypedDataWrapper/SqlCData.h"

@@ -5,8 +5,8 @@
 #include <odbcinst.h>
 
 #include "../Tests/TemporaryFolder.h"
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "Halvo/Setup/DSNConfiguration.h"
 
 namespace {

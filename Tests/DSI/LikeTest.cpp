@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "DSI/DSIException.h"
-#include "DSI/ICollation.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Types/ICollation.h"
 
 namespace Kovra::DSI {
 namespace {

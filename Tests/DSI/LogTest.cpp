@@ -9,7 +9,7 @@
 #include "DSI/Client/DSIFileLogger.h"
 #include "DSI/Client/EtwLogger.h"
 #include "DSI/Client/Metadata/DSIMetadataFilter.h"
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "TemporaryFolder.h"
 #include "TestDataSource.h"
 

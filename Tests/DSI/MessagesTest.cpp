@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "DSI/Client/DSIMessageSource.h"
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "TemporaryFolder.h"
 #include "TestDataSource.h"
 

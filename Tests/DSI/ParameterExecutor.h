@@ -11,9 +11,9 @@
 
 #include "DSI/Client/DSIRowCountResult.h"
 #include "DSI/Client/DSISimpleResultSet.h"
-#include "DSI/DSIException.h"
-#include "DSI/IQueryExecutor.h"
-#include "DSI/IWarningSource.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Core/IWarningSource.h"
+#include "DSI/Execution/IQueryExecutor.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "TestDataSource.h"
 
 namespace Kovra::DSI {

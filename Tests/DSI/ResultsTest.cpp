@@ -2,8 +2,8 @@
 
 #include "DSI/Client/DSIRowCountResult.h"
 #include "DSI/Client/DSISimpleResultSet.h"
-#include "DSI/DSIException.h"
-#include "DSI/IQueryExecutor.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Execution/IQueryExecutor.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
 namespace Kovra::DSI {

@@ -3,7 +3,7 @@
 #include <thread>
 #include <vector>
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "TestDataSource.h"
 
 namespace Kovra::DSI {

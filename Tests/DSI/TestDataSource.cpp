@@ -1,6 +1,6 @@
 #include "TestDataSource.h"
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "TemporaryFolder.h"
 

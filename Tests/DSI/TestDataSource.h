@@ -9,9 +9,9 @@
 #include "DSI/Client/DSIDriver.h"
 #include "DSI/Client/DSIEnvironment.h"
 #include "DSI/Client/DSIStatement.h"
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "DSI/ParameterExecutor.h"
-#include "DSI/SharedSingletonManager.h"
 
 namespace Kovra::DSI {
 

@@ -1,4 +1,4 @@
-#include "DSI/TypeDescriptor.h"
+#include "DSI/Types/TypeDescriptor.h"
 
 #include <gtest/gtest.h>
 #include <sqlext.h>

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/HVConnection.h"
 #include "TemporaryFolder.h"

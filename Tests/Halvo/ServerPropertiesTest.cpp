@@ -2,7 +2,7 @@
 #include <sql.h>
 #include <sqlext.h>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "Product.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "DSI/IDataEngine.h"
+#include "DSI/Execution/IDataEngine.h"
 #include "Halvo/Core/HVStatement.h"
 #include "Product.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"

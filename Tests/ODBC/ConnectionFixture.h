@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "DSI/TestDataSource.h"
 #include "ODBC/ODBCTypes.h"
 #include "ScriptedStatement.h"

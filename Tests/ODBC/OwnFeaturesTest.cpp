@@ -4,7 +4,7 @@
 
 #include "ConnectionFixture.h"
 #include "DSI/Client/ODBCIniReader.h"
-#include "DSI/ServerSemantics.h"
+#include "DSI/Core/ServerSemantics.h"
 
 namespace Kovra::ODBC {
 namespace {

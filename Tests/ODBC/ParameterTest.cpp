@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "ConnectionFixture.h"
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"

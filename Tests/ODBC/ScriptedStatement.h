@@ -11,7 +11,7 @@
 #include "DSI/Client/DSIDataEngine.h"
 #include "DSI/Client/DSIRowCountResult.h"
 #include "DSI/Client/DSISimpleResultSet.h"
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "DSI/TestDataSource.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/TypedDataWrapper/SqlData.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DSI/DSIConnSetting.h"
+#include "DSI/Core/DSIConnSetting.h"
 
 // The text forms of connecting.
 namespace Kovra::DSI {

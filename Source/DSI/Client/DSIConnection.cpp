@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "DSI/DSIException.h"
-#include "DSI/IDriver.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Core/IDriver.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/Tools/Trace.h"

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "DSI/Client/PropertyTable.h"
-#include "DSI/DSIProperties.h"
-#include "DSI/IConnection.h"
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IConnection.h"
+#include "DSI/Core/IEnvironment.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::DSI {

@@ -6,10 +6,10 @@
 #include "DSI/Client/Metadata/FilteredMetadataResult.h"
 #include "DSI/Client/Metadata/MetadataArguments.h"
 #include "DSI/Client/Metadata/OleDbResult.h"
-#include "DSI/ConciseType.h"
-#include "DSI/DSIProperties.h"
-#include "DSI/IDriver.h"
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/IEnvironment.h"
+#include "DSI/Types/ConciseType.h"
 #include "Support/PlatformAbstraction/Platform.h"
 
 namespace Kovra::DSI {

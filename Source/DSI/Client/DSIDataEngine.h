@@ -1,8 +1,8 @@
 #pragma once
 
 #include "DSI/Client/Metadata/DSIMetadataSource.h"
-#include "DSI/IDataEngine.h"
-#include "DSI/IStatement.h"
+#include "DSI/Core/IStatement.h"
+#include "DSI/Execution/IDataEngine.h"
 
 namespace Kovra::DSI {
 

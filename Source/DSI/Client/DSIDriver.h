@@ -5,8 +5,8 @@
 
 #include "DSI/Client/DSIMessageSource.h"
 #include "DSI/Client/PropertyTable.h"
-#include "DSI/DSIProperties.h"
-#include "DSI/IDriver.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IDriver.h"
 
 namespace Kovra::DSI {
 

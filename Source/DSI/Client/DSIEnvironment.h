@@ -1,9 +1,9 @@
 #pragma once
 
 #include "DSI/Client/PropertyTable.h"
-#include "DSI/DSIProperties.h"
-#include "DSI/IDriver.h"
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/IEnvironment.h"
 
 namespace Kovra::DSI {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "DSI/DSIException.h"
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/Tools/Trace.h"
 

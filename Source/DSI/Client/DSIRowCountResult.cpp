@@ -1,6 +1,6 @@
 #include "DSI/Client/DSIRowCountResult.h"
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::DSI {

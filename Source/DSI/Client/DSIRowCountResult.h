@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DSI/IResult.h"
+#include "DSI/Results/IResult.h"
 
 namespace Kovra::DSI {
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "DSI/Client/PropertyTable.h"
-#include "DSI/DSIProperties.h"
-#include "DSI/IConnection.h"
-#include "DSI/IStatement.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IConnection.h"
+#include "DSI/Core/IStatement.h"
 
 namespace Kovra::DSI {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 

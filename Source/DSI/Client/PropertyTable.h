@@ -8,7 +8,7 @@
 #include <span>
 #include <variant>
 
-#include "DSI/IPropertySource.h"
+#include "DSI/Core/IPropertySource.h"
 
 namespace Kovra::DSI {
 

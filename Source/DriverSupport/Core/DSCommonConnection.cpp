@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "DSI/IDriver.h"
+#include "DSI/Core/IDriver.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <variant>
 
-#include "DSI/DSIConnSetting.h"
+#include "DSI/Core/DSIConnSetting.h"
 #include "DriverSupport/GeneralUtils/DSSslUtils.h"
 #include "Support/ILogger.h"
 

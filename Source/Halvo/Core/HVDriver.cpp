@@ -1,6 +1,6 @@
 #include "Halvo/Core/HVDriver.h"
 
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/HVEnvironment.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"

@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "DrillClient/DrillClient.h"
 #include "Halvo/DataEngine/ColumnReader.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DSI/IQueryExecutor.h"
+#include "DSI/Execution/IQueryExecutor.h"
 #include "Halvo/DataEngine/HVResultSet.h"
 
 namespace Kovra::Halvo {

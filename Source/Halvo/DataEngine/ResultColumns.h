@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "DSI/DSIResultSetColumns.h"
+#include "DSI/Results/DSIResultSetColumns.h"
 #include "DrillClient/DrillClient.h"
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Halvo/DataEngine/SqlText.h"

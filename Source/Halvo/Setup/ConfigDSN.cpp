@@ -3,8 +3,8 @@
 
 #include <odbcinst.h>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "Halvo/Setup/DSNConfiguration.h"
 #include "Halvo/Setup/HVDialogUtils.h"
 #include "Halvo/Setup/HVMainDialog.h"

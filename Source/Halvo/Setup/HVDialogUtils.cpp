@@ -5,8 +5,8 @@
 
 #include <exception>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Support/Exceptions/ErrorException.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"

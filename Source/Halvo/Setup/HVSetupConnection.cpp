@@ -1,9 +1,9 @@
 #include "Halvo/Setup/HVSetupConnection.h"
 
-#include "DSI/IDataEngine.h"
-#include "DSI/IDriver.h"
-#include "DSI/IStatement.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/IStatement.h"
+#include "DSI/Core/SharedSingletonManager.h"
+#include "DSI/Execution/IDataEngine.h"
 #include "Halvo/Core/HVException.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/Tools/Trace.h"

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
-#include "DSI/IConnection.h"
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/IConnection.h"
+#include "DSI/Core/IEnvironment.h"
+#include "DSI/Execution/CatalogFunction.h"
 
 namespace Kovra::Halvo {
 

@@ -4,7 +4,7 @@
 #include <functional>
 #include <iterator>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/AttributeData.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/AttributeData.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "DSI/Client/DSIConnection.h"
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/IEnvironment.h"
 #include "ODBC/ODBCDiagnostics/Refusal.h"
 
 namespace Kovra::ODBC {

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
-#include "DSI/IStatement.h"
-#include "DSI/ODBCSemantics.h"
+#include "DSI/Core/IStatement.h"
+#include "DSI/Core/ODBCSemantics.h"
+#include "DSI/Execution/CatalogFunction.h"
 
 namespace Kovra::ODBC {
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
+#include "DSI/Execution/CatalogFunction.h"
 
 namespace Kovra::ODBC {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/Attributes/InfoTypes.h"
 #include "ODBC/Attributes/StatementAttributeInfo.h"
 #include "ODBC/Connection/SupportedFunctions.h"

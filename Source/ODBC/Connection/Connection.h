@@ -7,8 +7,8 @@
 #include <shared_mutex>
 #include <vector>
 
-#include "DSI/DSIProperties.h"
-#include "DSI/IConnection.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IConnection.h"
 #include "ODBC/Connection/ConnectionAttributes.h"
 #include "ODBC/Connection/ConnectionState.h"
 #include "ODBC/Connection/ConnectionTransactionManager.h"

@@ -1,6 +1,6 @@
 #include "ODBC/Connection/ConnectionTransactionManager.h"
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Statement/Statement.h"
 

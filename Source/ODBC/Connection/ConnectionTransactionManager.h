@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "DSI/IConnection.h"
+#include "DSI/Core/IConnection.h"
 #include "ODBC/ODBCTypes.h"
 
 namespace Kovra::ODBC {

@@ -1,6 +1,6 @@
 #include "ODBC/Connection/Connector.h"
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {

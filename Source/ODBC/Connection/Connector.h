@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "DSI/IConnection.h"
+#include "DSI/Core/IConnection.h"
 #include "ODBC/Arguments.h"
 #include "ODBC/ConnectionSettings/ConnectionSettings.h"
 #include "ODBC/Driver/Driver.h"

@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "DSI/DSIConnSetting.h"
-#include "DSI/IConnection.h"
-#include "DSI/ODBCSemantics.h"
+#include "DSI/Core/DSIConnSetting.h"
+#include "DSI/Core/IConnection.h"
+#include "DSI/Core/ODBCSemantics.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/ILogger.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "DSI/DSIProperties.h"
-#include "DSI/IConnection.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IConnection.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"

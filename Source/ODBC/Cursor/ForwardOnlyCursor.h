@@ -8,15 +8,15 @@
 #include <utility>
 #include <vector>
 
-#include "DSI/IResult.h"
-#include "DSI/IStatement.h"
+#include "DSI/Core/IStatement.h"
+#include "DSI/Results/IResult.h"
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"
 #include "ODBC/DataProcessing/SqlToCBulkConverterWrapper.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Descriptor/ExpectedTypes.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
-#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/DataWriter.h"
 
 namespace Kovra::ODBC {
 

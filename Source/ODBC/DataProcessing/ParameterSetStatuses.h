@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "DSI/ParameterSets.h"
+#include "DSI/Execution/ParameterSets.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 
 namespace Kovra::ODBC {

@@ -3,7 +3,7 @@
 #include <memory>
 #include <utility>
 
-#include "DSI/IParameterSource.h"
+#include "DSI/Execution/IParameterSource.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"

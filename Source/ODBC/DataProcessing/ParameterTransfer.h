@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "DSI/IQueryExecutor.h"
+#include "DSI/Execution/IQueryExecutor.h"
 #include "ODBC/DataProcessing/ParameterSetStatuses.h"
 #include "ODBC/DataProcessing/ParameterSource.h"
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <utility>
 
-#include "DSI/IResult.h"
+#include "DSI/Results/IResult.h"
 #include "ODBC/Descriptor/AppDescriptorRecord.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCConverter.h"
 #include "Support/TypedDataWrapper/SqlCData.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "DSI/IBulkColumn.h"
+#include "DSI/Results/IBulkColumn.h"
 #include "ODBC/Descriptor/AppDescriptorRecord.h"
 #include "Support/Exceptions/ErrorException.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <mutex>
 
-#include "DSI/DSIResultSetColumns.h"
+#include "DSI/Results/DSIResultSetColumns.h"
 #include "ODBC/Descriptor/AppDescriptorRecord.h"
 
 namespace Kovra::ODBC {

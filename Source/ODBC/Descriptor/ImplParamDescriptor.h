@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "DSI/IQueryExecutor.h"
+#include "DSI/Execution/IQueryExecutor.h"
 #include "ODBC/Descriptor/AppDescriptor.h"
 #include "ODBC/Descriptor/Descriptor.h"
 #include "ODBC/Descriptor/ImplParamDescriptorRecord.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DSI/DSIParameter.h"
-#include "DSI/ODBCSemantics.h"
+#include "DSI/Core/ODBCSemantics.h"
+#include "DSI/Execution/DSIParameter.h"
 #include "ODBC/Descriptor/DescriptorRecord.h"
 #include "Support/AttributeData.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "DSI/DSIResultSetColumns.h"
+#include "DSI/Results/DSIResultSetColumns.h"
 #include "ODBC/Descriptor/Descriptor.h"
 #include "ODBC/Descriptor/ExpectedTypes.h"
 

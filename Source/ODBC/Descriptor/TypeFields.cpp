@@ -1,6 +1,6 @@
 #include "ODBC/Descriptor/TypeFields.h"
 
-#include "DSI/ConciseType.h"
+#include "DSI/Types/ConciseType.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 
 namespace Kovra::ODBC {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/CInterface/EntryFrame.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Environment/Environment.h"

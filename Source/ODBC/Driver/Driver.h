@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "DSI/IDriver.h"
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/IDriver.h"
+#include "DSI/Core/SharedSingletonManager.h"
 #include "ODBC/ODBCTypes.h"
 #include "Support/ILogger.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/Attributes/AttributeInfo.h"
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Driver/HandleMap.h"

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/IEnvironment.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/Driver/HandleObject.h"
 #include "ODBC/Environment/EnvironmentAttributes.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "DSI/IEnvironment.h"
+#include "DSI/Core/IEnvironment.h"
 #include "ODBC/Arguments.h"
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 

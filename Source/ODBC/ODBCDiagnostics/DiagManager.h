@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "DSI/IResult.h"
-#include "DSI/IWarningSource.h"
+#include "DSI/Core/IWarningSource.h"
+#include "DSI/Results/IResult.h"
 #include "ODBC/Arguments.h"
 #include "ODBC/ODBCDiagnostics/ODBCExceptions.h"
 #include "Support/IMessageSource.h"

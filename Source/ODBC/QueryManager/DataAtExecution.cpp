@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/SqlStore.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
-#include "Support/TypedDataWrapper/Conversion/SqlStore.h"
 
 namespace Kovra::ODBC {
 

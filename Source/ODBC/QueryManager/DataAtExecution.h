@@ -8,7 +8,7 @@
 
 #include "ODBC/DataProcessing/ParameterTransfer.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
-#include "Support/TypedDataWrapper/Conversion/HexParser.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/HexParser.h"
 
 namespace Kovra::ODBC {
 

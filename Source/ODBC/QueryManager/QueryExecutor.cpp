@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "DSI/DSIProperties.h"
-#include "DSI/IConnection.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Core/IConnection.h"
 #include "Support/Exceptions/ErrorException.h"
 
 namespace Kovra::ODBC {

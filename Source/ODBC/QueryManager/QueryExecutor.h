@@ -3,7 +3,7 @@
 #include <optional>
 #include <stop_token>
 
-#include "DSI/IStatement.h"
+#include "DSI/Core/IStatement.h"
 #include "ODBC/DataProcessing/ParameterTransfer.h"
 #include "ODBC/Driver/Driver.h"
 #include "ODBC/QueryManager/DataAtExecution.h"

@@ -1,6 +1,6 @@
 #include "ODBC/QueryManager/QueryManager.h"
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 
 namespace Kovra::ODBC {
 

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "DSI/IDataEngine.h"
-#include "DSI/IStatement.h"
+#include "DSI/Core/IStatement.h"
+#include "DSI/Execution/IDataEngine.h"
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
 #include "ODBC/QueryManager/QueryExecutor.h"
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <utility>
 
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
 #include "ODBC/CatalogFunctions/CatalogCalls.h"
 #include "ODBC/CatalogFunctions/CatalogFunctionText.h"
 #include "ODBC/Driver/HandleMap.h"

@@ -4,7 +4,7 @@
 #include <memory>
 #include <mutex>
 
-#include "DSI/IStatement.h"
+#include "DSI/Core/IStatement.h"
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Descriptor/ImplParamDescriptor.h"
 #include "ODBC/Descriptor/ImplRowDescriptor.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "DSI/SharedSingletonManager.h"
+#include "DSI/Core/SharedSingletonManager.h"
 
 namespace Kovra::ODBC {
 

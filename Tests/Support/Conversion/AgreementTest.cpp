@@ -7,7 +7,7 @@
 
 #include "Fetch.h"
 #include "Integers.h"
-#include "Support/TypedDataWrapper/Conversion/IntervalRules.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/IntervalRules.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 #include "Support/TypedDataWrapper/TDWInterval.h"

@@ -1,4 +1,4 @@
-#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/DataWriter.h"
 
 #include <gtest/gtest.h>
 #include <sqlext.h>

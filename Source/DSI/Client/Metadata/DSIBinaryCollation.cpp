@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "DSI/Client/Metadata/LikeMatcher.h"
-#include "DSI/ICollation.h"
+#include "DSI/Types/ICollation.h"
 #include "Support/PlatformAbstraction/ICU/TrailingBlankTrimmer.h"
 #include "Support/Tools/NeverDestroyed.h"
 #include "Support/TypedDataWrapper/MurmurHash3.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "DSI/ICollation.h"
+#include "DSI/Types/ICollation.h"
 
 namespace Kovra::DSI {
 namespace {

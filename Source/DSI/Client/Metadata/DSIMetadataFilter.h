@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
 #include "DSI/Client/Metadata/MetadataColumns.h"
+#include "DSI/Execution/CatalogFunction.h"
 #include "Support/ILogger.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 

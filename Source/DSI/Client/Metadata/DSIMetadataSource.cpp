@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/Tools/Trace.h"
 

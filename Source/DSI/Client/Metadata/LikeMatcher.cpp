@@ -1,6 +1,6 @@
 #include "DSI/Client/Metadata/LikeMatcher.h"
 
-#include "DSI/DSIException.h"
+#include "DSI/Core/DSIException.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/Tools/Trace.h"

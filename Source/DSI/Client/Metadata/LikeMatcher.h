@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "DSI/ICollation.h"
+#include "DSI/Types/ICollation.h"
 
 namespace Kovra::DSI {
 

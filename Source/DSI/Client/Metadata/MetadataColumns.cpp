@@ -6,8 +6,8 @@
 #include <span>
 
 #include "DSI/Client/Metadata/DSIMetadataSource.h"
-#include "DSI/DSIException.h"
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIException.h"
+#include "DSI/Core/DSIProperties.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
-#include "DSI/DSIColumn.h"
-#include "DSI/IConnection.h"
+#include "DSI/Core/IConnection.h"
+#include "DSI/Execution/CatalogFunction.h"
+#include "DSI/Results/DSIColumn.h"
 
 namespace Kovra::DSI {
 

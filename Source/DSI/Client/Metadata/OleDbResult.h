@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "DSI/CatalogFunction.h"
 #include "DSI/Client/DSISimpleResultSet.h"
+#include "DSI/Execution/CatalogFunction.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
 // The form that catalog results take for an OLE DB layer. Their columns have OLE DB's names and order

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "DSI/ConciseType.h"
-#include "DSI/DSIProperties.h"
+#include "DSI/Core/DSIProperties.h"
+#include "DSI/Types/ConciseType.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"

@@ -1,6 +1,6 @@
 #include <sqlext.h>
 
-#include "DSI/ConciseType.h"
+#include "DSI/Types/ConciseType.h"
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 #include "Support/TypedDataWrapper/TypeTables.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "Support/IWarningListener.h"
-#include "Support/TypedDataWrapper/Conversion/Report.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/Report.h"
 
 namespace Kovra::Support {
 

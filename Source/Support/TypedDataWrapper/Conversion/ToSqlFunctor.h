@@ -3,10 +3,10 @@
 #include <concepts>
 #include <type_traits>
 
-#include "Support/TypedDataWrapper/Conversion/BinaryImage.h"
-#include "Support/TypedDataWrapper/Conversion/Convert.h"
-#include "Support/TypedDataWrapper/Conversion/SqlEdge.h"
-#include "Support/TypedDataWrapper/Conversion/SqlStore.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/SqlEdge.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/SqlStore.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/BinaryImage.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/Convert.h"
 
 // Functors that make SQL values: of the application's, or of other SQL values. They know neither NULL nor
 // listeners.

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "Support/OwningPtr.h"
-#include "Support/TypedDataWrapper/Conversion/Format.h"
 #include "Support/TypedDataWrapper/Conversion/ICToSqlConverter.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 

@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "Support/TypedDataWrapper/Conversion/CEdge.h"
 #include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlConverter.h"
 #include "Support/TypedDataWrapper/Conversion/CToSql/CToSqlMatrix.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/CEdge.h"
 #include "Support/TypedDataWrapper/Conversion/ToSqlFunctor.h"
 
 namespace Kovra::Support {

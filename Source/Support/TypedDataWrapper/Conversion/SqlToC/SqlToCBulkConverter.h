@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "Support/TypedDataWrapper/Conversion/Edges/Room.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
-#include "Support/TypedDataWrapper/Conversion/Room.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 

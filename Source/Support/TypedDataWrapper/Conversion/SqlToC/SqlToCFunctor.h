@@ -5,12 +5,12 @@
 #include <cstring>
 #include <type_traits>
 
-#include "Support/TypedDataWrapper/Conversion/BinaryImage.h"
-#include "Support/TypedDataWrapper/Conversion/CEdge.h"
-#include "Support/TypedDataWrapper/Conversion/Convert.h"
-#include "Support/TypedDataWrapper/Conversion/DataWriter.h"
-#include "Support/TypedDataWrapper/Conversion/FormattedText.h"
-#include "Support/TypedDataWrapper/Conversion/SqlEdge.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/CEdge.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/DataWriter.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/SqlEdge.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/BinaryImage.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/Convert.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/FormattedText.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "Support/OwningPtr.h"
-#include "Support/TypedDataWrapper/Conversion/Format.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToSqlConverter.h"
-#include "Support/TypedDataWrapper/Conversion/PlainValues.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/PlainValues.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlMatrix.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+#include "DSI/Results/IResult.h"
+
+namespace Kovra::DSI {
+
+// The results of one execution, in order, and which of them is current.
+class DSIResults {
+ public:
+  void AddResult(std::unique_ptr<IResult> result) { m_results.push_back(std::move(result)); }
+  void Clear() {
+    m_results.clear();
+    m_position = 0;
+  }
+
+  std::size_t GetCount() const { return m_results.size(); }
+  // Null after the last one.
+  IResult* GetCurrentResult() const {
+    return m_position < m_results.size() ? m_results[m_position].get() : nullptr;
+  }
+  bool MoveToNextResult() {
+    if (m_position < m_results.size()) ++m_position;
+    return m_position < m_results.size();
+  }
+  // Also true when there is no result at all.
+  bool HasOnlyZeroRowCounts() const {
+    return std::ranges::all_of(m_results, [](const auto& result) {
+      return result->GetResultType() != IResult::Type::ResultSet && result->GetRowCount() == 0;
+    });
+  }
+  void Reset() { m_position = 0; }
+
+ private:
+  std::vector<std::unique_ptr<IResult>> m_results;
+  std::size_t m_position = 0;
+};
+
+}  // namespace Kovra::DSI

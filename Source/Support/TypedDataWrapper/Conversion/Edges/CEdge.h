@@ -1,0 +1,90 @@
+#pragma once
+
+#include <sqltypes.h>
+
+#include <concepts>
+#include <cstddef>
+#include <cstring>
+
+#include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/PlainValues.h"
+
+namespace Kovra::Support {
+
+// How the application's memory holds a plain value: in ODBC's structures, at any address. Most plain values
+// have the same layout. `size` is that of text and bytes; other values have their own.
+template <class Value>
+struct CEdge {
+  static constexpr std::size_t kSize = sizeof(Value);
+
+  static Value Load(const void* source, std::size_t, const Format&) { return LoadAs<Value>(source); }
+  static void Store(const Value& value, const Format&, void* target) { std::memcpy(target, &value, kSize); }
+};
+
+template <DataValue Value>
+struct CEdge<Value> {
+  static Value Load(const void* source, std::size_t size, const Format&) { return {source, size}; }
+};
+
+template <>
+struct CEdge<Bit> {
+  static constexpr std::size_t kSize = sizeof(Bit);
+
+  static Bit Load(const void* source, std::size_t, const Format&) {
+    return {static_cast<std::uint8_t>(LoadAs<std::uint8_t>(source) != 0)};
+  }
+  static void Store(Bit value, const Format&, void* target) { std::memcpy(target, &value, kSize); }
+};
+
+template <>
+struct CEdge<TDWExactNumericType> {
+  static constexpr std::size_t kSize = sizeof(SQL_NUMERIC_STRUCT);
+
+  static TDWExactNumericType Load(const void* source, std::size_t, const Format& format) {
+    auto value = LoadAs<SQL_NUMERIC_STRUCT>(source);
+    if (format.sourceScale) value.scale = *format.sourceScale;
+    return TDWExactNumericType(value);
+  }
+  static void Store(const TDWExactNumericType& value, const Format& format, void* target) {
+    const SQL_NUMERIC_STRUCT out = value.GetNumericStruct(format.targetNumeric.precision);
+    std::memcpy(target, &out, kSize);
+  }
+};
+
+template <>
+struct CEdge<TDWTime> {
+  static constexpr std::size_t kSize = sizeof(SQL_TIME_STRUCT);
+
+  static TDWTime Load(const void* source, std::size_t, const Format&) {
+    const auto value = LoadAs<SQL_TIME_STRUCT>(source);
+    return {value.hour, value.minute, value.second};
+  }
+  static void Store(const TDWTime& value, const Format&, void* target) {
+    const SQL_TIME_STRUCT out = {value.hour, value.minute, value.second};
+    std::memcpy(target, &out, kSize);
+  }
+};
+
+// The fields that the type has; the others, and the type that the structure names, are not looked at.
+template <>
+struct CEdge<IntervalFields> {
+  static constexpr std::size_t kSize = sizeof(SQL_INTERVAL_STRUCT);
+
+  static IntervalFields Load(const void* source, std::size_t, const Format& format);
+  static void Store(IntervalFields value, const Format& format, void* target);
+};
+
+template <>
+struct CEdge<TDWGuid> {
+  static constexpr std::size_t kSize = sizeof(SQLGUID);
+
+  static TDWGuid Load(const void* source, std::size_t, const Format&) {
+    TDWGuid value;
+    std::memcpy(static_cast<void*>(&value), source, kSize);
+    value.isValid = true;
+    return value;
+  }
+  static void Store(const TDWGuid& value, const Format&, void* target) { std::memcpy(target, &value, kSize); }
+};
+
+}  // namespace Kovra::Support

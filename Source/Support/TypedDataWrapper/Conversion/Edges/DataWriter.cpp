@@ -1,0 +1,181 @@
+#include "Support/TypedDataWrapper/Conversion/Edges/DataWriter.h"
+
+#include "Support/BytesToHex.h"
+#include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
+#include "Support/TypedDataWrapper/Conversion/Rules/FormattedText.h"
+#include "Support/TypedDataWrapper/TextOptions.h"
+#include "Support/TypedDataWrapper/TypeMetadata.h"
+#include "Support/kovra_wstring.h"
+
+namespace Kovra::Support {
+
+DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
+    : m_isTerminated(target.IsCharacterData() && target.GetTDWType() <= TDW_C_GUID),
+      m_sourceEncoding(source.GetEncoding()),
+      m_encoding(target.GetEncoding()) {
+  if (target.IsBinaryType()) {
+    if (!source.IsCharacterData() || !g_textOptions.recodeTextAsBinary) return;
+    m_encoding = source.IsWideCharacterType() ? kovra_wstring::GetSqlWCharDataEncoding()
+                                              : kovra_wstring::GetSqlCharDataEncoding();
+  }
+  // Bytes that an application gives for text are text already.
+  if (source.GetTDWType() == TDW_C_BINARY) return;
+  m_unitSize = EncodingTraits::GetCodeUnitSize(m_encoding);
+  if (!source.IsCharacterData()) {
+    m_kind = Kind::Hex;
+  } else if (m_sourceEncoding == m_encoding ||
+             (m_sourceEncoding == EncodingType::UsAscii && EncodingTraits::IsAsciiCompatible(m_encoding))) {
+    m_sourceUnitSize = m_unitSize;
+  } else {
+    m_kind = Kind::Recode;
+    m_transcoder = StreamConverterFactory::FindTranscoder(m_sourceEncoding, m_encoding);
+    m_converter = StreamConverterFactory::CreateStreamConverter(m_sourceEncoding, m_encoding, m_isTerminated);
+  }
+  m_copiesBytes = m_kind == Kind::Copy && m_unitSize == 1;
+}
+
+std::size_t DataWriter::GetMaxLength(std::size_t size) const {
+  if (m_kind == Kind::Copy) return size;
+  if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
+  // No byte becomes more than one code unit of UTF-16.
+  const bool isBytesToUtf16 = m_unitSize == 2 && EncodingTraits::GetCodeUnitSize(m_sourceEncoding) == 1;
+  return isBytesToUtf16 ? size * 2
+                        : EncodingTraits::GetMaxConvertedLength(size, m_sourceEncoding, m_encoding);
+}
+
+// Writes whole characters and answers their length.
+inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
+  if (m_error) std::rethrow_exception(m_error);
+  try {
+    if (m_isUntouched) {
+      m_isUntouched = false;
+      m_converter->Reset();
+      if (!m_rest.empty()) m_converter->SetSource(m_rest.data(), static_cast<std::int64_t>(m_rest.size()));
+    }
+    // The converter writes terminators, too.
+    m_converter->SetTarget(target, m_isTerminated ? room + m_unitSize : room);
+    const std::int64_t length = m_converter->Convert(true);
+    if (!m_converter->HasPendingInput()) m_rest = {};
+    return static_cast<std::size_t>(length);
+  } catch (...) {
+    m_error = std::current_exception();
+    throw;
+  }
+}
+
+// Writes whole bytes, as two digits each.
+std::size_t DataWriter::PutDigits(std::span<const std::byte> bytes, std::byte* target,
+                                  std::size_t room) const {
+  std::byte* out = target;
+  for (const std::byte byte : bytes.first(std::min(bytes.size(), room / m_unitSize / 2))) {
+    char digits[2];
+    BytesToHex(&byte, 1, digits);
+    out = PutCharacters(out, digits, 2, m_encoding);
+  }
+  return static_cast<std::size_t>(out - target);
+}
+
+std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t room) {
+  const std::size_t length = PutDigits(m_rest, target, room);
+  m_rest = m_rest.subspan(length / m_unitSize / 2);
+  return length;
+}
+
+inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
+  return m_kind == Kind::Recode ? Recode(target, room) : WriteDigits(target, room);
+}
+
+std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
+  const std::size_t length = std::min(room, m_divided.size());
+  std::copy_n(m_divided.data(), length, target);
+  m_divided = m_divided.subspan(length);
+  return length;
+}
+
+inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t room, bool fillsTarget) {
+  std::size_t length = TakeDivided(target, room);
+  if (length < room && !m_rest.empty()) length += Convert(target + length, room - length);
+  // If nothing else fits, a character is divided in any case, so that every buffer size reaches the end.
+  if (length < room && !m_rest.empty() && (fillsTarget || length == 0)) {
+    m_divided = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
+    length += TakeDivided(target + length, room - length);
+  }
+  return length;
+}
+
+void DataWriter::Start(const void* data, std::size_t size) {
+  m_rest = {static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1)};
+  m_divided = {};
+  m_isUntouched = true;
+  if (m_error) m_error = nullptr;
+}
+
+// Nearly all values fit as a whole, and need no converter that remembers where it was.
+inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
+  if (!m_transcoder || !m_isUntouched || !HasRoomForTerminator(target)) return false;
+  const auto* const text = reinterpret_cast<const unsigned char*>(m_rest.data());
+  auto* const buffer = reinterpret_cast<unsigned char*>(target.data);
+  SourceBytes source{text, text + m_rest.size()};
+  TargetBytes room{buffer, buffer + GetRoom(target)};
+  if (m_transcoder(source, room) != TranscodeResult::Done) return false;
+  m_rest = {};
+  length = static_cast<std::size_t>(room.next - buffer);
+  return true;
+}
+
+inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
+  if (target.data == nullptr) return {0, HasMore()};
+  std::size_t length;
+  if (m_kind == Kind::Copy) {
+    length = Copy(m_rest, target);
+    m_rest = m_rest.subspan(length);
+  } else {
+    if (!RecodeAtOnce(target, length)) length = WriteConverted(target.data, GetRoom(target), fillsTarget);
+    Terminate(target.data + length, target);
+  }
+  return {length, HasMore()};
+}
+
+// ODBC requires that the two hexadecimal digits of a byte stay together.
+DataWriter::Piece DataWriter::WriteNextPart(Room target) { return Write(target, m_kind != Kind::Hex); }
+
+DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Room target) {
+  if (m_kind == Kind::Recode) {
+    Start(data, size);
+    return Write(target, false);
+  }
+  const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
+  const std::size_t length =
+      m_kind == Kind::Copy ? Copy(bytes, target) : PutDigits(bytes, target.data, GetRoom(target));
+  return {length, length < Measure(data, size)};
+}
+
+std::size_t DataWriter::Measure(const void* data, std::size_t size) {
+  if (m_kind == Kind::Copy) return size & ~(m_sourceUnitSize - 1);
+  if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
+  Start(data, size);
+  return MeasureRest();
+}
+
+// Fetched texts come here one by one. Without calls inside, a short one takes 7 % fewer instructions.
+[[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
+                                                 std::int64_t& fullLength) {
+  Start(data, size);
+  const Piece piece = Write(target, false);
+  fullLength = static_cast<std::int64_t>(piece.length + (piece.hasMore ? MeasureRest() : 0));
+  const bool isWhole = target.data == nullptr || (!piece.hasMore && HasRoomForTerminator(target));
+  return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
+}
+
+std::size_t DataWriter::MeasureRest() {
+  if (m_kind == Kind::Copy) return m_rest.size();
+  if (m_kind == Kind::Hex) return m_divided.size() + m_rest.size() * 2 * m_unitSize;
+  std::size_t length = m_divided.size();
+  while (!m_rest.empty()) {
+    std::byte rest[1024];
+    length += Recode(rest, sizeof(rest) - m_unitSize);
+  }
+  return length;
+}
+
+}  // namespace Kovra::Support

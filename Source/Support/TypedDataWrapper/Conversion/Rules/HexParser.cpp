@@ -1,0 +1,40 @@
+#include "Support/TypedDataWrapper/Conversion/Rules/HexParser.h"
+
+#include "Support/StringUtils.h"
+
+namespace Kovra::Support {
+namespace {
+
+// 16 and more for what is no digit.
+constexpr std::uint8_t GetDigit(char c) {
+  if (StringUtils::IsDigit(c)) return static_cast<std::uint8_t>(c - '0');
+  const char lower = StringUtils::ToLower(c);
+  return lower >= 'a' && lower <= 'f' ? static_cast<std::uint8_t>(lower - 'a' + 10) : 255;
+}
+
+}  // namespace
+
+std::byte* HexParser::Parse(std::string_view piece, std::byte* out) {
+  for (const char c : piece) {
+    if (c == ' ' && m_isFromApplication) {
+      m_isAtEnd = true;
+      continue;
+    }
+    const std::uint8_t digit = GetDigit(c);
+    if (m_isFromApplication && m_isAtStart && m_high == 0 && (c == 'x' || c == 'X')) {
+      m_high = kNone;
+      m_isAtStart = false;
+    } else if (digit >= kNone || m_isAtEnd) {
+      return nullptr;
+    } else if (m_high == kNone) {
+      m_high = digit;
+    } else {
+      *out++ = static_cast<std::byte>(m_high << 4 | digit);
+      m_high = kNone;
+      m_isAtStart = false;
+    }
+  }
+  return out;
+}
+
+}  // namespace Kovra::Support

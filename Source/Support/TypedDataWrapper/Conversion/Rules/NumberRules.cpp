@@ -1,0 +1,14 @@
+#include "Support/TypedDataWrapper/Conversion/Rules/NumberRules.h"
+
+namespace Kovra::Support {
+
+Report FitNumeric(TDWExactNumericType& value, const NumericFormat& format) {
+  if (!value.IsValid()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  const bool isNegative = !value.IsNonNegative();
+  const Rescaled result = format.isRescaled ? value.TrySetScale(format.scale) : Rescaled::Exact;
+  if (result == Rescaled::Overflow || value.GetPrecision() > format.mostPrecision)
+    return NumericOutOfRange(isNegative);
+  return result == Rescaled::Truncated ? FractionalTruncation(isNegative) : Report();
+}
+
+}  // namespace Kovra::Support
