@@ -19,7 +19,7 @@ using Name = const char*;  // null: left out
 struct Call {
   enum Function { Tables, Columns } function;
   Name catalog, schema, table, last;  // the last is a list of table types or a column
-  SQLULEN takesIdentifiers = SQL_FALSE;
+  SQLULEN argumentsAreIdentifiers = SQL_FALSE;
   std::string expected = {};  // the names of the tables or columns
 };
 
@@ -85,11 +85,11 @@ class Catalog : public testing::Test {
 std::ostream& operator<<(std::ostream& stream, const Call& call) {
   for (const Name name : {call.catalog, call.schema, call.table, call.last})
     stream << (name ? name : "NULL") << " | ";
-  return stream << (call.takesIdentifiers ? "identifiers" : "patterns");
+  return stream << (call.argumentsAreIdentifiers ? "identifiers" : "patterns");
 }
 
 SQLRETURN Execute(SQLHSTMT statement, const Call& call) {
-  SQLSetStmtAttr(statement, SQL_ATTR_METADATA_ID, SQLPOINTER(call.takesIdentifiers), 0);
+  SQLSetStmtAttr(statement, SQL_ATTR_METADATA_ID, SQLPOINTER(call.argumentsAreIdentifiers), 0);
   const auto text = [](Name name) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(name)); };
   const auto function = call.function == Call::Tables ? SQLTables : SQLColumns;
   return function(statement, text(call.catalog), SQL_NTS, text(call.schema), SQL_NTS, text(call.table),

@@ -22,8 +22,8 @@ class CatalogTest : public ConnectionFixture {
   void SetProperty(std::int32_t id, T value) {
     HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().SetProperty(id, AttributeData(value));
   }
-  void TakeIdentifiers(bool takesIdentifiers) {
-    SQLSetStmtAttr(m_statement, SQL_ATTR_METADATA_ID, SQLPOINTER(SQLULEN{takesIdentifiers}), 0);
+  void TakeIdentifiers(bool argumentsAreIdentifiers) {
+    SQLSetStmtAttr(m_statement, SQL_ATTR_METADATA_ID, SQLPOINTER(SQLULEN{argumentsAreIdentifiers}), 0);
   }
   // "OK" or the SQLSTATE; closes the cursor.
   std::string Answer(SQLRETURN result) {
@@ -132,7 +132,7 @@ TEST_F(CatalogTest, SQLTablesHasSpecialForms) {
     std::vector<Variant> arguments;
     DSI::CatalogFunction expected;
     const char16_t* catalog;
-    bool takesIdentifiers = false;
+    bool argumentsAreIdentifiers = false;
   } cases[] = {
       {{u"%", u"", u"", null}, Catalogs, u"%"},     {{u"", u"%", u"", u"TABLE"}, Schemas, u"a_b"},
       {{u"", u"", u"", u"%"}, TableTypes, u""},     {{u"%", u"", u"", null}, Tables, u"%", true},
@@ -143,7 +143,7 @@ TEST_F(CatalogTest, SQLTablesHasSpecialForms) {
   for (const auto& one : cases) {
     const DSI::CatalogCall call =
         MakeCatalogCall(statement->GetDSIStatement(), statement->GetDriver().GetSemantics(), Tables,
-                        one.arguments, one.takesIdentifiers);
+                        one.arguments, one.argumentsAreIdentifiers);
     EXPECT_EQ(call.function, one.expected) << &one - cases;
     EXPECT_EQ(call.arguments[0].GetWStringValue(), one.catalog) << &one - cases;
   }

@@ -65,7 +65,7 @@ class OwnConnection : public TestServer {
 
 class OwnSemantics : public DSI::ODBCSemantics {
  public:
-  bool BeginsWithAutoIpd(DSI::IConnection&) override { return false; }
+  bool IsAutoIpdOnByDefault(DSI::IConnection&) override { return false; }
   void OnGetData(DSI::IStatement&, std::uint16_t column, std::int16_t cType, std::int64_t capacity) override {
     s_told.push_back("get " + std::to_string(column) + " " + std::to_string(cType) + " " +
                      std::to_string(capacity));

@@ -273,14 +273,14 @@ TEST_F(ParameterTest, ProductsHaveTheirSay) {
     void AdjustBinding(DSI::IStatement&, DSI::ParameterBinding& binding) override {
       if (binding.sqlType == SQL_CHAR) binding.sqlType = SQL_VARCHAR;
     }
-    void OnBound(DSI::IStatement&, const DSI::ParameterBinding& binding, const SqlTypeMetadata& sqlType,
-                 const SqlCTypeMetadata& cType) override {
+    void OnParameterBound(DSI::IStatement&, const DSI::ParameterBinding& binding,
+                          const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& cType) override {
       told += std::to_string(binding.parameter) + ": " + std::to_string(cType.GetCType()) + " to " +
               std::to_string(sqlType.GetConciseType()) + "; ";
     }
     void OnUnknownParameterSize(DSI::IStatement&) override { told += "no size"; }
-    bool KeepsParameterStatuses(DSI::IQueryExecutor&, const std::uint16_t*, const std::uint16_t*,
-                                std::uint64_t) override {
+    bool ShouldSkipParameterStatuses(DSI::IQueryExecutor&, const std::uint16_t*, const std::uint16_t*,
+                                     std::uint64_t) override {
       return true;
     }
   };

@@ -92,7 +92,7 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
   IConnection& connection = m_statement.GetParentConnection();
   const IDriver& driver = connection.GetEnvironment().GetDriver();
   const bool filtersRows = driver.Get(DSI_DRIVER_FILTER_CATALOG_RESULTS) == 1;
-  MetadataRequest request{call.function, {}, call.takesIdentifiers, m_client.isOdbc3, std::move(stop)};
+  MetadataRequest request{call.function, {}, call.argumentsAreIdentifiers, m_client.isOdbc3, std::move(stop)};
   MetadataFilters filters = MakeFilters(call, filtersRows, request.restrictions);
 
   std::unique_ptr<DSIMetadataSource> source = MakeNewMetadataTable(request);
@@ -128,7 +128,7 @@ MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filters
       value = AdaptConciseTypeWithOdbcVersion(value.GetInt16Value(), m_client.isOdbc3);
       if (value.GetInt16Value() == SQL_ALL_TYPES) continue;
     }
-    const MetadataFilterKind kind = GetFilterKind(use, call.takesIdentifiers, m_client.isOdbc3);
+    const MetadataFilterKind kind = GetFilterKind(use, call.argumentsAreIdentifiers, m_client.isOdbc3);
     filters.push_back(MakeNewMetadataFilter({kind, tag, call.function, std::move(value), escape, quote}));
     kovra_wstring restriction = filters.back()->GetRestriction(filtersRows);
     if (!restriction.IsNull()) restrictions[tag] = std::move(restriction);

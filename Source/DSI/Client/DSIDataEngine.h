@@ -10,7 +10,7 @@ namespace Kovra::DSI {
 struct MetadataRequest {
   CatalogFunction function;
   MetadataRestrictions restrictions;
-  bool takesIdentifiers;  // the restrictions are names, not patterns
+  bool argumentsAreIdentifiers;  // the restrictions are names, not patterns
   bool isOdbc3;
   std::stop_token stop;  // ends what the data source waits for; see IQueryExecutor::Execute
 };
@@ -36,7 +36,7 @@ class DSIDataEngine : public IDataEngine {
   std::unique_ptr<IResult> MakeNewMetadataResult(const CatalogCall& call, std::stop_token stop);
   MetadataFilters MakeFilters(const CatalogCall& call, bool filtersRows, MetadataRestrictions& restrictions);
   // The columns of the results are OLE DB's for its layer in any case, the values only with this flag.
-  bool IsForOleDb(const CatalogCall& call) const { return m_client.isOleDb && call.takesIdentifiers; }
+  bool IsForOleDb(const CatalogCall& call) const { return m_client.isOleDb && call.argumentsAreIdentifiers; }
 
   IStatement& m_statement;
   const CatalogClient m_client;

@@ -51,7 +51,7 @@ inline constexpr UInt32Property DSI_DRIVER_KEEP_TIME_FRACTION{26};
 inline constexpr UInt32Property DSI_DRIVER_PLAIN_ZERO{27};  // 1: an exact zero is "0" whatever its scale
 inline constexpr UInt32Property DSI_DRIVER_ASYNC_DBC_FUNCTIONS{28};
 // 1: preparing, closing and allocating don't lock the connection
-inline constexpr UInt32Property DSI_DRIVER_STATEMENTS_LOCK_ALONE{29};
+inline constexpr UInt32Property DSI_DRIVER_CONCURRENT_STATEMENTS{29};
 // 1: SQLDescribeCol gives SQL_DESC_PRECISION, not SQL_DESC_LENGTH
 inline constexpr UInt32Property DSI_DRIVER_DESCRIBE_WITH_PRECISION{30};
 inline constexpr UIntNativeProperty DSI_DRIVER_SWAP_DISK_LIMIT{31};
@@ -65,7 +65,9 @@ inline constexpr UInt32Property DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT{35};
 // 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted
 inline constexpr UInt32Property DSI_DRIVER_TRANSLATION_ATTRIBUTES{37};
 inline constexpr UInt32Property DSI_DRIVER_RESERVED_38{38};
-inline constexpr Int32Property DSI_DRIVER_TRACE_QUERIES{40};  // 4: query texts are traced
+inline constexpr Int32Property DSI_DRIVER_TRACE_QUERIES{40};
+// The value of DSI_DRIVER_TRACE_QUERIES with which SQL statements are logged at info level.
+inline constexpr std::int32_t kTraceQueryText = 4;
 
 // Behind the environment attributes.
 inline constexpr Int32Property DSI_ENV_OUTPUT_NTS{1};

@@ -83,7 +83,7 @@ BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& 
   const IDriver& driver = connection.GetEnvironment().GetDriver();
   const bool stopsAtError = connection.Get(DSI_CONN_BATCH_FLAGS) & 1;
   const bool translates = driver.Get(DSI_DRIVER_TRANSLATE_SQL) == 1;
-  const bool tracesQueries = driver.Get(DSI_DRIVER_TRACE_QUERIES) == 4;
+  const bool tracesQueries = driver.Get(DSI_DRIVER_TRACE_QUERIES) == kTraceQueryText;
 
   BatchResult result;
   result.reserve(texts.size());

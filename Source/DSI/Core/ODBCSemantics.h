@@ -52,7 +52,7 @@ class ODBCSemantics {
   // What stands for a catalog that a catalog function is called without.
   virtual Support::kovra_wstring GetCurrentCatalog(IStatement& statement, CatalogFunction function);
   // Whether SQL_ATTR_ENABLE_AUTO_IPD is on in new statements, where the data source can describe parameters.
-  virtual bool BeginsWithAutoIpd(IConnection&) { return true; }
+  virtual bool IsAutoIpdOnByDefault(IConnection&) { return true; }
   // Before SQLGetData reads a column.
   virtual void OnGetData(IStatement&, std::uint16_t /*column*/, std::int16_t /*cType*/,
                          std::int64_t /*capacity*/) {}
@@ -63,13 +63,13 @@ class ODBCSemantics {
   // Before a binding is tested: may change it.
   virtual void AdjustBinding(IStatement&, ParameterBinding&) {}
   // After it is stored.
-  virtual void OnBound(IStatement&, const ParameterBinding&, const Support::SqlTypeMetadata&,
-                       const Support::SqlCTypeMetadata&) {}
+  virtual void OnParameterBound(IStatement&, const ParameterBinding&, const Support::SqlTypeMetadata&,
+                                const Support::SqlCTypeMetadata&) {}
   // After SQLDescribeParam had to say that it knows no size.
   virtual void OnUnknownParameterSize(IStatement&) {}
   // True: the application's array of statuses isn't written. It and that of operations may be null.
-  virtual bool KeepsParameterStatuses(IQueryExecutor&, const std::uint16_t* /*statuses*/,
-                                      const std::uint16_t* /*operations*/, std::uint64_t /*sets*/) {
+  virtual bool ShouldSkipParameterStatuses(IQueryExecutor&, const std::uint16_t* /*statuses*/,
+                                           const std::uint16_t* /*operations*/, std::uint64_t /*sets*/) {
     return false;
   }
 };

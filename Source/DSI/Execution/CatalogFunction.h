@@ -37,7 +37,7 @@ struct CatalogCall {
   // NULL. Which of them restrict the rows, and how, depends on the function; Catalogs, Schemas and TableTypes
   // have those of Tables: CatalogCall{CatalogFunction::Schemas, {u"", u"%", u"", u""}}.
   std::vector<Support::Variant> arguments;
-  bool takesIdentifiers = false;  // the names are identifiers, not patterns (SQL_ATTR_METADATA_ID)
+  bool argumentsAreIdentifiers = false;  // the names are identifiers, not patterns (SQL_ATTR_METADATA_ID)
 };
 
 // The pattern that matches just this name. Without an escape character it is the name.

@@ -85,10 +85,10 @@ void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::Cat
   const struct {
     const Name& name;
     bool isRequired;
-  } names[] = {{kCatalog, call.takesIdentifiers && rules.hasCatalogs},
-               {kSchema, call.takesIdentifiers && rules.hasSchemas},
-               {places.object, call.takesIdentifiers || places.Has(kNeedsObject)},
-               {kColumn, call.takesIdentifiers}};
+  } names[] = {{kCatalog, call.argumentsAreIdentifiers && rules.hasCatalogs},
+               {kSchema, call.argumentsAreIdentifiers && rules.hasSchemas},
+               {places.object, call.argumentsAreIdentifiers || places.Has(kNeedsObject)},
+               {kColumn, call.argumentsAreIdentifiers}};
   const auto getText = [&](std::size_t i) -> const kovra_wstring& {
     return call.arguments[places.first + i].GetWStringValue();
   };
@@ -100,7 +100,7 @@ void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::Cat
     const std::uint16_t maxLength = rules.connection.Get(names[i].name.maxLength);
     if (maxLength == 0) continue;
     const bool isPattern =
-        &names[i].name == &places.object && places.Has(kObjectIsPattern) && !call.takesIdentifiers;
+        &names[i].name == &places.object && places.Has(kObjectIsPattern) && !call.argumentsAreIdentifiers;
     const std::int64_t length =
         isPattern ? GetPatternLength(getText(i), rules.escape) : getText(i).GetLength();
     if (length > maxLength) names[i].name.isTooLong.Throw();
@@ -127,8 +127,8 @@ CatalogFunction FindSpecialForm(const std::vector<Variant>& arguments) {
 
 DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics& semantics,
                                  CatalogFunction function, std::vector<Variant> arguments,
-                                 bool takesIdentifiers) {
-  DSI::CatalogCall call{function, std::move(arguments), takesIdentifiers};
+                                 bool argumentsAreIdentifiers) {
+  DSI::CatalogCall call{function, std::move(arguments), argumentsAreIdentifiers};
   DSI::IConnection& connection = statement.GetParentConnection();
   const NameRules rules(connection);
   const auto isNull = [&](std::size_t i) { return call.arguments[i].GetWStringValue().IsNull(); };
@@ -137,7 +137,8 @@ DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics&
   for (const NamePlaces& places : kPlaces) {
     if (places.function != function) continue;
     CheckNames(places, rules, call);
-    if (!isNull(places.first) || places.Has(kNoCurrentCatalog) || !rules.hasCatalogs || takesIdentifiers)
+    if (!isNull(places.first) || places.Has(kNoCurrentCatalog) || !rules.hasCatalogs ||
+        argumentsAreIdentifiers)
       continue;
     kovra_wstring catalog = semantics.GetCurrentCatalog(statement, function);
     const bool isOdbc3 = connection.GetEnvironment().Get(DSI::DSI_ENV_ODBC_VERSION) != 2;
@@ -147,7 +148,7 @@ DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics&
     if (!catalog.IsEmpty()) call.arguments[places.first] = std::move(catalog);
   }
 
-  if (function == CatalogFunction::Tables && !takesIdentifiers)
+  if (function == CatalogFunction::Tables && !argumentsAreIdentifiers)
     call.function = FindSpecialForm(call.arguments);
   if (call.function == CatalogFunction::Schemas)
     call.arguments[0] = semantics.GetCurrentCatalog(statement, function);

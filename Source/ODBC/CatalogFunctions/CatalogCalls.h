@@ -13,6 +13,6 @@ namespace Kovra::ODBC {
 // forms that list catalogs, schemas or table types alone.
 DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics& semantics,
                                  DSI::CatalogFunction function, std::vector<Support::Variant> arguments,
-                                 bool takesIdentifiers);
+                                 bool argumentsAreIdentifiers);
 
 }  // namespace Kovra::ODBC

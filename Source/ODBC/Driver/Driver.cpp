@@ -33,7 +33,7 @@ Driver::Driver()
       m_log(m_driver.GetDriverLog()),
       m_eventHandler(m_driver.GetEventHandler()),
       m_semantics(m_driver.CreateODBCSemantics()),
-      m_doStatementsLockAlone(m_driver.Get(DSI::DSI_DRIVER_STATEMENTS_LOCK_ALONE) == 1) {
+      m_doStatementsLockAlone(m_driver.Get(DSI::DSI_DRIVER_CONCURRENT_STATEMENTS) == 1) {
   if (m_log.IsOn(LogLevel::Info)) LogEncodings();
 }
 

@@ -89,7 +89,7 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
   m_isPending = false;
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = 0;
   m_keepsStatuses = ipd.GetArrayStatusPtr() &&
-                    m_driver.GetSemantics().KeepsParameterStatuses(
+                    m_driver.GetSemantics().ShouldSkipParameterStatuses(
                         m_dsiExecutor, ipd.GetArrayStatusPtr(), apd.GetArrayStatusPtr(), apd.GetArraySize());
   m_transfer.Start(apd, ipd, CountParameters(apd));
   const bool hasPushedValues = !m_transfer.GetPushedValues().empty();

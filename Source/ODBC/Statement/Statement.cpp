@@ -224,7 +224,7 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   if (text.IsNull()) kErrors.nullPointer.Throw();
 
   const DSI::IDriver& driver = GetDriver().GetDSIDriver();
-  if (driver.Get(DSI::DSI_DRIVER_TRACE_QUERIES) == 4)
+  if (driver.Get(DSI::DSI_DRIVER_TRACE_QUERIES) == DSI::kTraceQueryText)
     KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::ODBC", "Statement", "Prepare", "Preparing query: %s",
               text.GetAsUtf8().c_str());
   DropQuery();
@@ -317,10 +317,10 @@ SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
     KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::ODBC", "Statement", kCatalogFunction.name, "%s",
               FormatCatalogFunction(function, arguments).c_str());
     if (m_state == StatementState::S4) DropQuery();
-    const bool takesIdentifiers =
+    const bool argumentsAreIdentifiers =
         m_attributes.GetAttribute(SQL_ATTR_METADATA_ID).GetUIntNativeValue() == SQL_TRUE;
-    DSI::CatalogCall call =
-        MakeCatalogCall(*m_statement, GetDriver().GetSemantics(), function, arguments, takesIdentifiers);
+    DSI::CatalogCall call = MakeCatalogCall(*m_statement, GetDriver().GetSemantics(), function, arguments,
+                                            argumentsAreIdentifiers);
     DropQuery();
     m_query = std::make_unique<QueryManager>(*m_statement, std::move(call));
     return Execute(stop);
@@ -592,7 +592,7 @@ SQLRETURN Statement::SQLBindParameter(SQLUSMALLINT parameter, SQLSMALLINT direct
     const ImplParamDescriptorRecord record = m_ipd->MakeRecord(binding, buffer.GetBinding().type);
     m_apd->StoreRecord(binding.parameter, buffer);
     m_ipd->StoreRecord(binding.parameter, record);
-    semantics.OnBound(*m_statement, binding, *record.GetParameter().type, buffer.GetBinding().type);
+    semantics.OnParameterBound(*m_statement, binding, *record.GetParameter().type, buffer.GetBinding().type);
   });
 }
 

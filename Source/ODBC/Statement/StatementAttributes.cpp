@@ -36,7 +36,7 @@ StatementAttributes::StatementAttributes(Statement& statement) : m_statement(sta
   }
   DSI::ODBCSemantics& semantics = m_statement.GetDriver().GetSemantics();
   Store(GetInfo(SQL_ATTR_ENABLE_AUTO_IPD),
-        IsAutoIpdSupported() && semantics.BeginsWithAutoIpd(connection.GetDSIConnection()));
+        IsAutoIpdSupported() && semantics.IsAutoIpdOnByDefault(connection.GetDSIConnection()));
 }
 
 AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {

@@ -78,7 +78,7 @@ Records<Record> Ask(HVStatement& statement, const MetadataRequest& request, Send
 std::string GetPattern(const MetadataRequest& request, MetadataColumnTag tag) {
   const std::optional<kovra_wstring> argument = FindArgument(request, tag);
   if (!argument) return "%";
-  return (request.takesIdentifiers ? EscapePattern(*argument, u"\\") : *argument).GetAsUtf8();
+  return (request.argumentsAreIdentifiers ? EscapePattern(*argument, u"\\") : *argument).GetAsUtf8();
 }
 
 // ---- Queries ----
@@ -140,7 +140,7 @@ class Conditions {
           std::pair(MCT_TABLE_NAME, "TABLE_NAME"), std::pair(MCT_COLUMN_NAME, "COLUMN_NAME")}) {
       if (const std::optional<kovra_wstring> name = FindArgument(request, tag))
         AddAnyOf(column, tag == MCT_TABLE_SCHEM ? GetSchemaSpellings(*name) : Strings{name->GetAsUtf8()},
-                 !request.takesIdentifiers);
+                 !request.argumentsAreIdentifiers);
     }
   }
   // Adds IncludedSchemas or, without it, ExcludedSchemas.
