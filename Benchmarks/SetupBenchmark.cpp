@@ -4,10 +4,10 @@
 #include <benchmark/benchmark.h>
 #include <odbcinst.h>
 
-#include "../Tests/TemporaryFolder.h"
 #include "DSI/Core/IDriver.h"
 #include "DSI/Core/SharedSingletonManager.h"
 #include "Halvo/Setup/DSNConfiguration.h"
+#include "TemporaryFolder.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include <cstdlib>
 
-#include "../Tests/TemporaryFolder.h"
+#include "TemporaryFolder.h"
 
 namespace {
 

@@ -20,7 +20,7 @@ class Certificates {
         "-keyout authority.key -out authority.pem -subj '/CN=Test authority' -days 2");
   }
 
-  std::string GetAuthority() const { return m_folder.GetPath("authority.pem"); }
+  std::string GetCaFile() const { return m_folder.GetPath("authority.pem"); }
 
   // For the server's command line. A negative number of days makes a certificate that has expired.
   std::vector<std::string> Issue(const std::string& hosts = kLocalHosts, int days = 2,

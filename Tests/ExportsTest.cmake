@@ -1,5 +1,5 @@
 # Checks that LIBRARY exports exactly these functions. A driver manager treats a missing function as unsupported, and
-# any further symbol could replace one of the host process.
+# any other exported symbol could override a symbol of the host process.
 set(narrowAndWide
   SQLBrowseConnect SQLColAttribute SQLColumnPrivileges SQLColumns SQLConnect SQLDescribeCol SQLDriverConnect
   SQLExecDirect SQLForeignKeys SQLGetConnectAttr SQLGetCursorName SQLGetDescField SQLGetDescRec SQLGetDiagField

@@ -69,10 +69,10 @@ class ServerProcess {
 };
 
 // A Drill server over the sample data. Tests/DrillServer/DrillServer.py has the options.
-class DrillServer {
+class ServerDouble {
  public:
-  explicit DrillServer(std::vector<std::string> options = {},
-                       const std::string& dataFolder = BUILD_FOLDER "/lib/SampleData")
+  explicit ServerDouble(std::vector<std::string> options = {},
+                        const std::string& dataFolder = DRIVER_FOLDER "/SampleData")
       : m_process(GetCommand(std::move(options), dataFolder)), port(m_process.ReadLine()) {}
 
  private:

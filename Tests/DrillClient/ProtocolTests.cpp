@@ -11,14 +11,14 @@
 namespace Drill {
 namespace {
 
-using Kovra::DrillServer;
+using Kovra::ServerDouble;
 using testing::HasSubstr;
 using Properties = std::map<std::string, std::string>;
 
 // What a Drill server sends, as the client library hands it on.
 class Protocol : public testing::Test {
  protected:
-  static void SetUpTestSuite() { s_server = std::make_unique<DrillServer>(); }
+  static void SetUpTestSuite() { s_server = std::make_unique<ServerDouble>(); }
   static void TearDownTestSuite() { s_server.reset(); }
 
   static ConnectionStatus connect(DrillClient& client, const Properties& properties = {}) {
@@ -27,7 +27,7 @@ class Protocol : public testing::Test {
     return client.connect("local=127.0.0.1:" + s_server->port, all);
   }
 
-  static inline std::unique_ptr<DrillServer> s_server;
+  static inline std::unique_ptr<ServerDouble> s_server;
   DrillClient client;
 };
 
@@ -171,7 +171,7 @@ TEST_F(Protocol, ADeadConnectionIsNoticed) {
   DrillClientConfig::setHeartbeatFrequency(1);
   ASSERT_EQ(connect(client, {{"fault", "silence@3"}}), ConnectionStatus::Success) << client.getError();
   DrillClientConfig::setHeartbeatFrequency(15);
-  auto mortal = std::make_unique<DrillServer>();
+  auto mortal = std::make_unique<ServerDouble>();
   DrillClient orphan;
   ASSERT_EQ(orphan.connect("local=127.0.0.1:" + mortal->port, {}), ConnectionStatus::Success);
   EXPECT_TRUE(orphan.isConnected());

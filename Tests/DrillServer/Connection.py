@@ -98,7 +98,7 @@ class Connection:
         """Mode, id, type and body of the next message that isn't a ping."""
         while True:
             has_to_ping = self.handshake is not None and self.handshake.support_timeout
-            async with asyncio.timeout(self._options.patience if has_to_ping else None):
+            async with asyncio.timeout(self._options.idle_timeout if has_to_ping else None):
                 message = await self._stream.read(await self._stream.read_varint())
             header, body = Messages.from_wire(message)
             if header.mode == Messages.PING:

@@ -15,7 +15,7 @@ listens on a free port of 127.0.0.1, prints its number, and ends when its standa
   --version V              be this version, 1.21.0 unless given. Before 1.10 it knows only the old handshake
   --rpc-version N          speak another version of the protocol
   --handshake-delay S      wait so many seconds before answering the handshake
-  --patience SECONDS       hang up on clients that say nothing for so long, 30 unless given
+  --idle-timeout SECONDS   hang up on clients that say nothing for so long, 30 unless given
 
 Each of these can also be a property that the client sends, as "rowsPerBatch=10". It then holds for that connection:
 
@@ -104,7 +104,7 @@ def parse_arguments():
     parser.add_argument("--version", default="1.21.0")
     parser.add_argument("--rpc-version", type=int, default=5)
     parser.add_argument("--handshake-delay", type=float, default=0)
-    parser.add_argument("--patience", type=float, default=30)
+    parser.add_argument("--idle-timeout", type=float, default=30)
     for name, (type_, default) in OPTIONS.items():
         parser.add_argument("--" + name, type=type_, default=default)
     options = parser.parse_args()

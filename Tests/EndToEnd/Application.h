@@ -34,14 +34,14 @@ inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT
 }
 
 // Returns a connection string for the server at "host:port". `settings` take precedence over the defaults.
-inline std::string ReachServer(const std::string& address, const std::string& settings = "") {
+inline std::string MakeConnectionString(const std::string& address, const std::string& settings = "") {
   const std::size_t colon = address.rfind(':');
   return settings + ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=" + address.substr(0, colon) +
          ";Port=" + address.substr(colon + 1) + ";AuthenticationType=No Authentication";
 }
 
 // Tries to connect. Returns the diagnostic of the failure, or "connected".
-inline std::string GetRefusal(const std::string& connectionString) {
+inline std::string TryConnect(const std::string& connectionString) {
   SQLHENV environment;
   SQLHDBC connection;
   SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
@@ -91,7 +91,7 @@ class Application {
     return length == SQL_NULL_DATA ? "NULL" : std::string(reinterpret_cast<char*>(text), length);
   }
   // The first value of a query's first row.
-  std::string Ask(const std::string& sql) {
+  std::string QueryValue(const std::string& sql) {
     EXPECT_EQ(Execute(sql), SQL_SUCCESS) << GetError();
     EXPECT_EQ(SQLFetch(statement), SQL_SUCCESS) << GetError();
     const std::string text = GetText(1);

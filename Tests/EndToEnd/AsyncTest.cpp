@@ -235,7 +235,7 @@ TEST(Async, CallsOfManyConnectionsRunSideBySide) {
     application.statement = nullptr;  // the driver manager has freed it, and may not notice
   }
   applications.clear();
-  EXPECT_EQ(Application().Ask("SELECT 42"), "42");
+  EXPECT_EQ(Application().QueryValue("SELECT 42"), "42");
 }
 
 TEST(Async, CallsLetAProgramEnd) {
@@ -255,9 +255,9 @@ TEST(Exit, HandlersMayRunQueries) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [] {
     std::atexit([] {
-      if (Application().Ask("SELECT 42") != "42") std::_Exit(1);
+      if (Application().QueryValue("SELECT 42") != "42") std::_Exit(1);
     });
-    Application().Ask("SELECT 42");
+    Application().QueryValue("SELECT 42");
     std::exit(7);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");

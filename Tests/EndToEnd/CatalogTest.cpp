@@ -52,13 +52,13 @@ std::string Qualify(const std::string& table) {
 }
 
 void Create(Application& application, const TestTable& table) {
-  application.Ask(IsRealServer() ? "CREATE OR REPLACE VIEW " + Qualify(table.name) + " AS SELECT " +
-                                       table.selectList + " FROM cp.`employee.json`"
-                                 : "CREATE TABLE " + Qualify(table.name) + '(' + table.columns + ')');
+  application.QueryValue(IsRealServer() ? "CREATE OR REPLACE VIEW " + Qualify(table.name) + " AS SELECT " +
+                                              table.selectList + " FROM cp.`employee.json`"
+                                        : "CREATE TABLE " + Qualify(table.name) + '(' + table.columns + ')');
 }
 
 void Drop(Application& application, const std::string& table) {
-  application.Ask((IsRealServer() ? "DROP VIEW " : "DROP TABLE ") + Qualify(table));
+  application.QueryValue((IsRealServer() ? "DROP VIEW " : "DROP TABLE ") + Qualify(table));
 }
 
 // The settings of the two paths to the catalog: metadata requests, and queries over INFORMATION_SCHEMA.
@@ -73,11 +73,11 @@ class Catalog : public testing::Test {
   static void SetUpTestSuite() {
     Application application;
     for (const TestTable& table : kTables) Create(application, table);
-    application.Ask("CREATE VIEW " + Qualify("view") + " AS SELECT id FROM " + Qualify("a_b"));
+    application.QueryValue("CREATE VIEW " + Qualify("view") + " AS SELECT id FROM " + Qualify("a_b"));
   }
   static void TearDownTestSuite() {
     Application application;
-    application.Ask("DROP VIEW " + Qualify("view"));
+    application.QueryValue("DROP VIEW " + Qualify("view"));
     for (const TestTable& table : kTables) Drop(application, table.name);
   }
 };

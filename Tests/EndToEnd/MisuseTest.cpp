@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "MisusePlayer.h"
+#include "MisuseFuzzer.h"
 #include "PrivateConfiguration.h"
 
 // Calls every function of the driver in random order with random arguments, and looks for what must never
@@ -17,7 +17,7 @@ namespace Kovra::Misuse {
 namespace {
 
 // clang-format off
-#define ONE(name, ...) {#name, &Player::PlayFunction<decltype(name)>, __VA_ARGS__}
+#define ONE(name, ...) {#name, &Fuzzer::CallFunction<decltype(name)>, __VA_ARGS__}
 #define BOTH(name, ...) ONE(name, __VA_ARGS__), ONE(name##W, __VA_ARGS__)
 constexpr SQLSMALLINT kEnv = SQL_HANDLE_ENV, kDbc = SQL_HANDLE_DBC, kStmt = SQL_HANDLE_STMT,
                       kDesc = SQL_HANDLE_DESC;
@@ -68,28 +68,29 @@ int ReadVariable(const char* name, int otherwise) {
 }
 
 template <class Round>
-void PlayRounds(int count, Round playRound) {
+void RunRounds(int count, Round runRound) {
   count = ReadVariable("MISUSE_ROUNDS", count);
   for (int seed = ReadVariable("MISUSE_SEED", 1); count > 0 && !testing::Test::HasFailure();
        ++seed, --count) {
     std::clog << "seed " << seed << std::endl;  // a crash says nothing
-    Board board;
-    playRound(board, seed);
+    SharedState shared;
+    runRound(shared, seed);
   }
 }
 
 TEST(Misuse, EndsInAnAnswer) {
   const bool isVerbose = ReadVariable("MISUSE_ROUNDS", 0) == 1;
-  PlayRounds(5, [&](Board& board, int seed) { Player(board, seed, true, isVerbose).Play(kFunctions, 2000); });
+  RunRounds(
+      5, [&](SharedState& shared, int seed) { Fuzzer(shared, seed, true, isVerbose).Run(kFunctions, 2000); });
 }
 
 TEST(Misuse, ByManyThreadsEndsInAnswers) {
-  PlayRounds(2, [](Board& board, int seed) {
+  RunRounds(2, [](SharedState& shared, int seed) {
     // unixODBC's library isn't ready for its first calls to come at once.
-    Player(board, seed, false).Play(kFunctions, 1);
+    Fuzzer(shared, seed, false).Run(kFunctions, 1);
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i)
-      threads.emplace_back([&board, seed, i] { Player(board, seed * 10 + i, false).Play(kFunctions, 500); });
+      threads.emplace_back([&shared, seed, i] { Fuzzer(shared, seed * 10 + i, false).Run(kFunctions, 500); });
     for (std::thread& thread : threads) thread.join();
   });
 }

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "MisusePlayer.h"
+#include "MisuseFuzzer.h"
 
 // Plays with the parameters of the test driver, which reads and writes them. Lengths are true, as no C
 // function can be protected from others; all else is as random as in MisuseTest.
@@ -30,13 +30,13 @@ constexpr SQLSMALLINT kSqlTypes[] = {
     SQL_DOUBLE,  SQL_NUMERIC,  SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY_TO_SECOND,
     SQL_GUID,    SQL_BIT,      4711};
 
-class ParameterPlayer {
+class ParameterFuzzer {
   int Number(int least, int most) { return std::uniform_int_distribution(least, most)(m_random); }
   bool OneIn(int count) { return Number(1, count) == 1; }
   auto OneOf(const auto& list) { return list[Number(0, static_cast<int>(std::size(list)) - 1)]; }
 
  public:
-  explicit ParameterPlayer(unsigned seed) : m_random(seed) {
+  explicit ParameterFuzzer(unsigned seed) : m_random(seed) {
     Get<decltype(SQLAllocHandle)>("SQLAllocHandle")(SQL_HANDLE_ENV, nullptr, &m_environment);
     Get<decltype(SQLSetEnvAttr)>("SQLSetEnvAttr")(m_environment, SQL_ATTR_ODBC_VERSION,
                                                   SQLPOINTER(OneOf(std::array{2L, 3L, 380L})), 0);
@@ -49,9 +49,9 @@ class ParameterPlayer {
     Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAM_STATUS_PTR, m_status, 0);
     Call<decltype(SQLSetStmtAttr)>("SQLSetStmtAttr", SQL_ATTR_PARAMS_PROCESSED_PTR, &m_processed, 0);
   }
-  ~ParameterPlayer() { Get<decltype(SQLFreeHandle)>("SQLFreeHandle")(SQL_HANDLE_ENV, m_environment); }
+  ~ParameterFuzzer() { Get<decltype(SQLFreeHandle)>("SQLFreeHandle")(SQL_HANDLE_ENV, m_environment); }
 
-  void TakeTurn() {
+  void MakeRandomCall() {
     SQLLEN length = 0;
     SQLSMALLINT small;
     SQLULEN size;
@@ -158,8 +158,8 @@ TEST(ParameterMisuse, EndsInAnAnswer) {
   for (int last = seed + (rounds ? std::atoi(rounds) : 20); seed < last && !testing::Test::HasFailure();
        ++seed) {
     SCOPED_TRACE(seed);
-    ParameterPlayer player(seed);
-    for (int turn = 0; turn < 2'000 && !testing::Test::HasFailure(); ++turn) player.TakeTurn();
+    ParameterFuzzer fuzzer(seed);
+    for (int step = 0; step < 2'000 && !testing::Test::HasFailure(); ++step) fuzzer.MakeRandomCall();
   }
 }
 

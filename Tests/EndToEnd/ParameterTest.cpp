@@ -514,7 +514,7 @@ TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
   EXPECT_EQ(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 5, 0, nullptr, 5,
                              lengths.data()),
             SQL_SUCCESS);
-  EXPECT_EQ(application.Ask("SELECT '?, :a' AS v -- ?"), "?, :a");
+  EXPECT_EQ(application.QueryValue("SELECT '?, :a' AS v -- ?"), "?, :a");
   EXPECT_EQ(processed, 1000u);
   EXPECT_EQ(std::ranges::count(status, SQL_PARAM_SUCCESS), 1000);
 }

@@ -36,19 +36,16 @@ class PrivateConfiguration {
     // On a desktop, connecting could open a window and wait for somebody.
     setenv("GDK_BACKEND", "x11", 1);
     unsetenv("DISPLAY");
-    if (std::getenv("OVER_NETWORK")) ReachServer();
+    if (std::getenv("OVER_NETWORK")) UseServer();
   }
 
-  bool HasSampleData() const { return m_hasSampleData; }
-
  private:
-  void ReachServer() {
+  void UseServer() {
     std::string address;
-    if (const char* given = std::getenv("DRILL_SERVER")) {
-      address = given;
-      m_hasSampleData = false;
+    if (IsRealServer()) {
+      address = std::getenv("DRILL_SERVER");
     } else {
-      m_server = std::make_unique<DrillServer>(std::vector<std::string>{}, m_folder.GetPath("data"));
+      m_server = std::make_unique<ServerDouble>(std::vector<std::string>{}, m_folder.GetPath("data"));
       address = "127.0.0.1:" + m_server->port;
     }
     const std::size_t colon = address.rfind(':');
@@ -60,8 +57,7 @@ class PrivateConfiguration {
   }
 
   TemporaryFolder m_folder;
-  std::unique_ptr<DrillServer> m_server;
-  bool m_hasSampleData = true;
+  std::unique_ptr<ServerDouble> m_server;
 };
 inline const PrivateConfiguration kConfiguration;
 
@@ -69,7 +65,7 @@ inline const PrivateConfiguration kConfiguration;
 class SampleData : public testing::Test {
  protected:
   void SetUp() override {
-    if (!kConfiguration.HasSampleData()) GTEST_SKIP() << "This server lacks the sample data.";
+    if (IsRealServer()) GTEST_SKIP() << "A real server doesn't have the sample data.";
   }
 };
 

@@ -25,8 +25,9 @@ std::string Numbers(int count) {
 
 TEST(Query, FunctionEscapesAndDoublesAreWhatSettingsAskFor) {
   Application application("DSN=Drill Sample;UseCustomSqlToCConverter=1;AdvancedProperties={ConvertToCast=1}");
-  EXPECT_EQ(application.Ask("SELECT {fn ABS(-5)}"), "5");
-  EXPECT_EQ(application.Ask("SELECT {fn CONVERT('3.141592653589793', SQL_DOUBLE)}"), "3.141592653589793");
+  EXPECT_EQ(application.QueryValue("SELECT {fn ABS(-5)}"), "5");
+  EXPECT_EQ(application.QueryValue("SELECT {fn CONVERT('3.141592653589793', SQL_DOUBLE)}"),
+            "3.141592653589793");
 }
 
 TEST_F(SampleData, EveryTypeArrivesAsText) {
@@ -174,7 +175,7 @@ TEST(Query, TellsWhatIsWrongWithAStatement) {
   ASSERT_EQ(application.Execute("SELECT missing() FROM cp.`employee.json`"), SQL_ERROR);
   EXPECT_EQ(application.GetError().substr(0, 5), "HY000");
   EXPECT_NE(application.GetError().find("missing"), std::string::npos) << application.GetError();
-  EXPECT_EQ(application.Ask("SELECT 42"), "42");
+  EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
 }
 
 TEST_F(SampleData, ALostConnectionEndsTheRows) {
@@ -236,7 +237,7 @@ TEST(Query, AChangeHappensOnce) {
     ASSERT_TRUE(SQL_SUCCEEDED(isPrepared ? SQLExecute(application.statement) : application.Execute(sql)))
         << application.GetError();
     application.Close();
-    EXPECT_EQ(application.Ask("SELECT SUM(n) FROM " + table), "7");
+    EXPECT_EQ(application.QueryValue("SELECT SUM(n) FROM " + table), "7");
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("DROP TABLE " + table))) << application.GetError();
     application.Close();
   }
@@ -266,7 +267,7 @@ TEST(Query, CanBeCancelledFromAnotherThread) {
     EXPECT_EQ(result, SQL_ERROR);
     EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
     SQLFreeStmt(statement, SQL_CLOSE);
-    EXPECT_EQ(application.Ask("SELECT 42"), "42");
+    EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
   }
 }
 

@@ -12,15 +12,15 @@ class RealCluster {
   explicit RealCluster(const std::vector<std::string>& settings, int servers = 1)
       : m_process(GetCommand(settings, servers)), m_variables(m_process.ReadVariables()) {}
 
-  std::string Reach(const std::string& settings) const {
-    return ReachServer(m_variables.at("DRILL_SERVER"), settings);
+  std::string GetConnectionString(const std::string& settings) const {
+    return MakeConnectionString(m_variables.at("DRILL_SERVER"), settings);
   }
-  std::string ReachThroughZooKeeper() const {
-    return Reach("ConnectionType=ZooKeeper;ZKClusterID=drillbits1;ZKQuorum=" +
-                 m_variables.at("DRILL_ZOOKEEPER"));
+  std::string GetZooKeeperConnectionString() const {
+    return GetConnectionString("ConnectionType=ZooKeeper;ZKClusterID=drillbits1;ZKQuorum=" +
+                               m_variables.at("DRILL_ZOOKEEPER"));
   }
 
-  // Kills the server that Reach connects to.
+  // Kills the server that GetConnectionString connects to.
   void KillFirstServer() const { kill(std::stoi(m_variables.at("DRILL_PIDS")), SIGKILL); }
   bool IsFirstServer(const std::string& port) const {
     return m_variables.at("DRILL_SERVER").ends_with(':' + port);
@@ -58,13 +58,14 @@ TEST(RealCluster, PlainLoginOverTlsActsForAnotherUser) {
   });
   const std::string login =
       ";AuthenticationType=Plain;UID=ada;PWD=secret;DelegationUID=bob;SSL=1;TrustedCerts=" +
-      certificates.GetAuthority();
+      certificates.GetCaFile();
 
-  Application application(cluster.Reach(login));
-  EXPECT_EQ(application.Ask("SELECT SESSION_USER"), "bob");
-  EXPECT_THAT(GetRefusal(cluster.Reach("PWD=wrong" + login)), testing::StartsWith("28000"));
-  EXPECT_THAT(GetRefusal(cluster.Reach("DelegationUID=carol" + login)), testing::StartsWith("28000"));
-  EXPECT_THAT(GetRefusal(cluster.Reach("SSL=0" + login)), testing::StartsWith("08S01"));
+  Application application(cluster.GetConnectionString(login));
+  EXPECT_EQ(application.QueryValue("SELECT SESSION_USER"), "bob");
+  EXPECT_THAT(TryConnect(cluster.GetConnectionString("PWD=wrong" + login)), testing::StartsWith("28000"));
+  EXPECT_THAT(TryConnect(cluster.GetConnectionString("DelegationUID=carol" + login)),
+              testing::StartsWith("28000"));
+  EXPECT_THAT(TryConnect(cluster.GetConnectionString("SSL=0" + login)), testing::StartsWith("08S01"));
 }
 
 TEST(RealCluster, KerberosEncryptsTheConnection) {
@@ -77,9 +78,9 @@ TEST(RealCluster, KerberosEncryptsTheConnection) {
       "http.enabled: false",
   });
 
-  Application application(cluster.Reach(
+  Application application(cluster.GetConnectionString(
       "AuthenticationType=Kerberos;KrbServiceHost=localhost;AdvancedProperties={EnforceSaslEncrypt=1}"));
-  EXPECT_EQ(application.Ask("SELECT SESSION_USER"), "ada");
+  EXPECT_EQ(application.QueryValue("SELECT SESSION_USER"), "ada");
   // This result is larger than one encrypted chunk.
   for (const Execution execution : kExecutions)
     EXPECT_EQ(Query(application, "SELECT * FROM cp.`employee.json`", execution).rows.size(), 1155u);
@@ -98,8 +99,8 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   const RealCluster cluster({}, 2);
   std::unique_ptr<Application> applications[2];
   for (int attempt = 0; attempt < 50 && !(applications[0] && applications[1]); ++attempt) {
-    auto application = std::make_unique<Application>(cluster.ReachThroughZooKeeper());
-    const std::string port = application->Ask("SELECT user_port FROM sys.drillbits WHERE `current`");
+    auto application = std::make_unique<Application>(cluster.GetZooKeeperConnectionString());
+    const std::string port = application->QueryValue("SELECT user_port FROM sys.drillbits WHERE `current`");
     applications[cluster.IsFirstServer(port)] = std::move(application);
   }
   for (const auto& application : applications) {
@@ -121,7 +122,7 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   EXPECT_THAT(applications[true]->GetError(), testing::StartsWith("08S01"));
 
   // ZooKeeper may still list the dead server, which the driver then passes over.
-  for (int i = 0; i < 5; ++i) EXPECT_EQ(GetRefusal(cluster.ReachThroughZooKeeper()), "connected");
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(TryConnect(cluster.GetZooKeeperConnectionString()), "connected");
 }
 
 }  // namespace

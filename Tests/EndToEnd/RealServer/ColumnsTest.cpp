@@ -44,7 +44,7 @@ TEST_F(RealServer, APreparedQueryReturnsWhatADirectOneReturns) {
   WriteParquet("t",
                "SELECT employee_id AS a, CAST(birth_date AS DATE) AS aDate, full_name FROM "
                "cp.`employee.json` ORDER BY a LIMIT 3");
-  Application casting(ReachRealServer("CastIntervalToVarchar=1"));
+  Application casting(RealServerConnectionString("CastIntervalToVarchar=1"));
   for (const char* columns :
        {"{fn LENGTH(full_name)}", "TIMESTAMPADD(DAY, 1, aDate)", "a, split(full_name, ' '), full_name",
         "SUM(a), AVG(a), STDDEV(a)", "a, a", "full_name, *"}) {
@@ -100,7 +100,7 @@ TEST_F(RealServer, TheDefaultCTypeIsThatOfTheTypeThatWasReported) {
 }
 
 TEST_F(RealServer, StringsAreTruncatedOnlyAtTheConfiguredLength) {
-  Application limited(ReachRealServer("AdvancedProperties={StringColumnLength=4}"));
+  Application limited(RealServerConnectionString("AdvancedProperties={StringColumnLength=4}"));
   const std::string sql = "SELECT UPPER(CAST(a AS VARCHAR(6))) FROM " + GetTable("t.json");
   WriteFile("t.json", R"({"a": "straße"} {"a": "weg"})");
   for (const Execution execution : kExecutions) {

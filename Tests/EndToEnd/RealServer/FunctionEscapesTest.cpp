@@ -23,7 +23,7 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
       {"{fn CONVERT(n, SQL_DECIMAL(9, 2))}", "123.00"},
       {"t.a[{fn CONVERT(1, INTEGER)}] || t.a[{fn CHAR_LENGTH('')}]", "yx"},
   };
-  Application rewriting(ReachRealServer("AdvancedProperties={ConvertToCast=1}"));
+  Application rewriting(RealServerConnectionString("AdvancedProperties={ConvertToCast=1}"));
   for (const auto& [expression, value] : cases) {
     for (const Execution execution : kExecutions) {
       const Table table =

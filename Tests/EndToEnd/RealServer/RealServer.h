@@ -19,8 +19,8 @@ inline std::string GetServerVariable(const char* name) {
 }
 
 // Returns the connection string of the real server. `settings` take precedence over the defaults.
-inline std::string ReachRealServer(const std::string& settings = "") {
-  return ReachServer(GetServerVariable("DRILL_SERVER"), settings);
+inline std::string RealServerConnectionString(const std::string& settings = "") {
+  return MakeConnectionString(GetServerVariable("DRILL_SERVER"), settings);
 }
 
 enum class Execution { Direct, Prepared };
@@ -99,7 +99,7 @@ class RealServer : public testing::Test {
     Query(application, "CREATE TABLE " + GetTable(name) + " AS " + query);
   }
 
-  Application application{ReachRealServer()};
+  Application application{RealServerConnectionString()};
 
  private:
   const std::string m_workspace = GetServerVariable("DRILL_WORKSPACE");

@@ -36,8 +36,8 @@ TEST_F(RealServer, ReportsItsCapabilities) {
 }
 
 TEST_F(RealServer, IsImitatedByTheDoubleInSQLGetInfo) {
-  const DrillServer server;
-  Application imitation(ReachServer("127.0.0.1:" + server.port));
+  const ServerDouble server;
+  Application imitation(MakeConnectionString("127.0.0.1:" + server.port));
   static constexpr SQLUSMALLINT kMayDiffer[] = {SQL_DRIVER_HDBC,  SQL_DRIVER_HENV, SQL_DRIVER_HSTMT,
                                                 SQL_DRIVER_HDESC, SQL_SERVER_NAME, SQL_DBMS_VER};
   int answers = 0;
@@ -54,7 +54,7 @@ TEST_F(RealServer, ListsTablesWithEveryIdentifierQuote) {
   for (const auto& [quote, table] : {std::pair("\"", "\"version\""), std::pair("[", "[version]")}) {
     for (const std::string path : {"GetMetadataWithQueries=0", "GetMetadataWithQueries=1"}) {
       Application quoting(
-          ReachRealServer("AdvancedProperties={" + path + ";quoting_identifiers=" + quote + "}"));
+          RealServerConnectionString("AdvancedProperties={" + path + ";quoting_identifiers=" + quote + "}"));
       EXPECT_EQ(GetInfo(quoting, SQL_IDENTIFIER_QUOTE_CHAR), quote) << path;
       SQLSetStmtAttr(quoting.statement, SQL_ATTR_METADATA_ID, SQLPOINTER(SQL_TRUE), 0);
       ASSERT_EQ(SQLTables(quoting.statement, ToSql("DRILL"), SQL_NTS, ToSql("sys"), SQL_NTS, ToSql(table),

@@ -29,7 +29,8 @@ TEST_F(Statements, CreateTableAsReturnsWhenTheTableIsComplete) {
     const std::string table = GetTable(testing::PrintToString(execution));
     ASSERT_EQ(Execute(application, "CREATE TABLE " + table + " AS " + query, execution), SQL_SUCCESS);
     application.Close();
-    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM " + table), std::to_string(kLargeRows + 1)) << execution;
+    EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM " + table), std::to_string(kLargeRows + 1))
+        << execution;
   }
   const Table result =
       Query(application, "CREATE TABLE " + GetTable("kept") + " AS " + query, Execution::Prepared);
@@ -56,7 +57,7 @@ TEST_F(Statements, ALateFailureIsReportedUntilTheCursorIsClosed) {
       application.Close();
     }
   }
-  EXPECT_EQ(application.Ask("SELECT 1"), "1");
+  EXPECT_EQ(application.QueryValue("SELECT 1"), "1");
 }
 
 TEST_F(Statements, CreateTableAsCanBeCanceled) {
@@ -81,7 +82,7 @@ TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
                                                {"SELECT a.employee_id, b.employee_id" + join, {"2", "1"}}};
   for (const char* settings : {"", "CastIntervalToVarchar=1", "AdvancedProperties={GetMetadataWithQueries=1}",
                                "AdvancedProperties={FallbackAPIPrepare=1}"}) {
-    Application client(ReachRealServer(settings));
+    Application client(RealServerConnectionString(settings));
     for (const auto& [sql, row] : valid) {
       for (const Execution execution : kExecutions)
         EXPECT_EQ(Query(client, sql, execution).rows, Rows{row})
@@ -103,7 +104,7 @@ TEST_F(Statements, AQueryIsPreparedEvenIfTheServerGivesUpDescribingIt) {
 
 TEST_F(Statements, IntervalsAreCastWithAnyIdentifierQuote) {
   for (const char* quote : {"`", "\"", "["}) {
-    Application client(ReachRealServer(
+    Application client(RealServerConnectionString(
         std::string("CastIntervalToVarchar=1;AdvancedProperties={quoting_identifiers=") + quote + "}"));
     for (const Execution execution : kExecutions) {
       EXPECT_EQ(Query(client, "SELECT 1 AS a, INTERVAL '1-2' YEAR TO MONTH AS b -- note", execution).rows,

@@ -8,7 +8,7 @@ namespace {
 
 using testing::HasSubstr;
 
-std::string Online(const DrillServer& server) { return "127.0.0.1:" + server.port + ":1"; }
+std::string Online(const ServerDouble& server) { return "127.0.0.1:" + server.port + ":1"; }
 
 Options Repeat(std::size_t count, const std::string& member, Options others = {}) {
   others.insert(others.end(), count, member);
@@ -17,7 +17,7 @@ Options Repeat(std::size_t count, const std::string& member, Options others = {}
 
 // Members are tried in random order, so the bad ones outnumber the good one.
 TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
-  const DrillServer healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
+  const ServerDouble healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
       stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
   const struct {
     Options members;
@@ -42,14 +42,14 @@ TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
   }
   const ZooKeeperServer zooKeeper(registrations);
   for (std::size_t i = 0; i < std::size(cases); ++i)
-    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(std::to_string(i))), HasSubstr(cases[i].outcome))
+    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(std::to_string(i))), HasSubstr(cases[i].outcome))
         << "case " << i;
 }
 
 TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
   // Without a quorum, ZooKeeper accepts a connection and closes it. A Drill server does so on ZooKeeper's
   // request.
-  const DrillServer server, withoutQuorum, silent({"--fault", "silence@0"});
+  const ServerDouble server, withoutQuorum, silent({"--fault", "silence@0"});
   const ZooKeeperServer zooKeeper({"/drill/one=" + Online(server)});
   const std::string member = zooKeeper.GetAddress();
   const struct {
@@ -65,20 +65,21 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
       {"127.0.0.1:" + silent.port, "one", "in time"},
   };
   for (const auto& one : cases)
-    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(one.id, "ZKQuorum=" + one.quorum)), HasSubstr(one.outcome))
+    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(one.id, "ZKQuorum=" + one.quorum)),
+                HasSubstr(one.outcome))
         << one.quorum << " " << one.id;
 }
 
 // The servers are slow enough for several attempts to be under way at once.
 TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
-  const DrillServer current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
+  const ServerDouble current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
       old({"--user", "ada:secret", "--handshake-delay", "0.3", "--version", "1.9.0"});
   const ZooKeeperServer zooKeeper(Repeat(20, "/drill/" + current.port + "=" + Online(current),
                                          Repeat(20, "/drill/" + old.port + "=" + Online(old))));
-  for (const DrillServer* server : {&current, &old}) {
-    EXPECT_THAT(GetRefusal(zooKeeper.ReachCluster(server->port, "PWD=wrong;" + kAda)),
+  for (const ServerDouble* server : {&current, &old}) {
+    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(server->port, "PWD=wrong;" + kPlainLogin)),
                 testing::StartsWith("28000"));
-    Application observer(zooKeeper.ReachCluster(server->port, kAda));
+    Application observer(zooKeeper.GetConnectionString(server->port, kPlainLogin));
     ASSERT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS);
     ASSERT_EQ(SQLFetch(observer.statement), SQL_SUCCESS);
     EXPECT_EQ(observer.GetText(2), "1");

@@ -17,11 +17,11 @@ inline const Certificates& GetCertificates() {
 }
 
 // A connection string for a server of the test's own. What comes first in it holds.
-inline std::string Reach(const std::string& port, const std::string& settings = "") {
-  return ReachServer("127.0.0.1:" + port, settings + ";AdvancedProperties={HandshakeTimeout=2}");
+inline std::string LocalConnectionString(const std::string& port, const std::string& settings = "") {
+  return MakeConnectionString("127.0.0.1:" + port, settings + ";AdvancedProperties={HandshakeTimeout=2}");
 }
 
-inline const std::string kAda = "AuthenticationType=Plain;UID=ada;PWD=secret";
+inline const std::string kPlainLogin = "AuthenticationType=Plain;UID=ada;PWD=secret";
 
 // A ZooKeeper with the given registrations; see Tests/ZooKeeperServer.py.
 class ZooKeeperServer {
@@ -30,8 +30,9 @@ class ZooKeeperServer {
 
   const std::string& GetAddress() const { return m_address; }
   // Returns a connection string for one of the clusters. `settings` take precedence.
-  std::string ReachCluster(const std::string& id, const std::string& settings = "") const {
-    return Reach("1", settings + ";ConnectionType=ZooKeeper;ZKQuorum=" + m_address + ";ZKClusterID=" + id);
+  std::string GetConnectionString(const std::string& id, const std::string& settings = "") const {
+    return LocalConnectionString(
+        "1", settings + ";ConnectionType=ZooKeeper;ZKQuorum=" + m_address + ";ZKClusterID=" + id);
   }
 
  private:

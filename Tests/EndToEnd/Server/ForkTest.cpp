@@ -43,12 +43,12 @@ std::size_t FetchAll(Application& application) {
 }
 
 TEST(Fork, AChildCanOnlyDropAnInheritedConnectionAndTheParentKeepsIt) {
-  const DrillServer server({"--rowsPerBatch", "10"});
+  const ServerDouble server({"--rowsPerBatch", "10"});
   const std::string query = "SELECT full_name FROM cp.`employee.json`";
   const auto isInherited = AllOf(StartsWith("08S01"), HasSubstr("parent process"));
   for (const bool hasOpenCursor : {false, true}) {
     SCOPED_TRACE(hasOpenCursor);
-    std::optional<Application> application(std::in_place, Reach(server.port));
+    std::optional<Application> application(std::in_place, LocalConnectionString(server.port));
     if (hasOpenCursor) {
       ASSERT_EQ(application->Execute(query), SQL_SUCCESS);
     }
@@ -92,12 +92,12 @@ TEST(Fork, AChildRunsAsynchronousCallsOnItsOwnConnection) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "ThreadSanitizer can't start threads in the child of a process that has several.";
 #endif
-  const DrillServer server;
-  std::optional<Application> inherited(std::in_place, Reach(server.port));
+  const ServerDouble server;
+  std::optional<Application> inherited(std::in_place, LocalConnectionString(server.port));
   ASSERT_EQ(ExecuteAsynchronously(*inherited), SQL_SUCCESS);
   std::this_thread::sleep_for(100ms);  // until the worker is idle
   RunInChild([&] {
-    Application own(Reach(server.port));
+    Application own(LocalConnectionString(server.port));
     EXPECT_EQ(ExecuteAsynchronously(own), SQL_SUCCESS) << own.GetError();
     inherited.reset();
   });

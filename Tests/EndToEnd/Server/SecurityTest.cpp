@@ -23,8 +23,8 @@ TEST(Security, TlsIsNoWeakerThanTheSettingsSay) {
                 shortKey = authority.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:768 -nodes "),
                 weakDigest = authority.Issue(Certificates::kLocalHosts, 2, Certificates::kNewKey, "sha1");
   const Certificates others;
-  const std::string trusting = "SSL=1;TrustedCerts=" + authority.GetAuthority() + ";",
-                    distrusting = "SSL=1;TrustedCerts=" + others.GetAuthority() + ";";
+  const std::string trusting = "SSL=1;TrustedCerts=" + authority.GetCaFile() + ";",
+                    distrusting = "SSL=1;TrustedCerts=" + others.GetCaFile() + ";";
   const struct {
     Options server;
     std::string settings;
@@ -49,8 +49,8 @@ TEST(Security, TlsIsNoWeakerThanTheSettingsSay) {
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const DrillServer server(one.server);
-    EXPECT_THAT(GetRefusal(Reach(server.port, one.settings)), HasSubstr(one.outcome));
+    const ServerDouble server(one.server);
+    EXPECT_THAT(TryConnect(LocalConnectionString(server.port, one.settings)), HasSubstr(one.outcome));
     // An error that is left in the queue would fail the application's next call on its own TLS socket.
     EXPECT_EQ(ERR_peek_error(), 0u);
   }
@@ -72,8 +72,8 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
        "before the encryption began"},
   };
   for (const auto& one : cases) {
-    const DrillServer server(one.server);
-    EXPECT_THAT(GetRefusal(Reach(server.port, "AuthenticationType=Kerberos;Host=localhost")),
+    const ServerDouble server(one.server);
+    EXPECT_THAT(TryConnect(LocalConnectionString(server.port, "AuthenticationType=Kerberos;Host=localhost")),
                 AllOf(StartsWith(one.state), HasSubstr(one.partOfText)))
         << testing::PrintToString(one.server);
   }
@@ -83,9 +83,9 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
 TEST(Security, KerberosEncryptionDetectsRepeatedAndRemovedMessages) {
   const KerberosServer kerberos({"drill/localhost"});
   for (const char* fault : {"replay@10", "drop@10"}) {
-    const DrillServer server(
+    const ServerDouble server(
         {"--mechanisms", "KERBEROS", "--encrypt", "--rowsPerBatch", "200", "--fault", fault});
-    Application application(Reach(server.port, "AuthenticationType=Kerberos;Host=localhost"));
+    Application application(LocalConnectionString(server.port, "AuthenticationType=Kerberos;Host=localhost"));
     SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
     int rows = 0;
     while (result == SQL_SUCCESS && (result = SQLFetch(application.statement)) == SQL_SUCCESS) ++rows;
@@ -97,28 +97,30 @@ TEST(Security, KerberosEncryptionDetectsRepeatedAndRemovedMessages) {
 TEST(Security, BytesAfterTheEndOfTlsEndTheConnection) {
   Options options = GetCertificates().Issue();
   options.insert(options.end(), {"--fault", "endtls@1"});
-  const DrillServer server(options);
-  EXPECT_THAT(GetRefusal(Reach(server.port, "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority())),
-              AllOf(StartsWith("08S01"), HasSubstr("hung up")));
+  const ServerDouble server(options);
+  EXPECT_THAT(
+      TryConnect(LocalConnectionString(server.port, "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile())),
+      AllOf(StartsWith("08S01"), HasSubstr("hung up")));
 }
 
 // An attacker can imitate a server before 1.10, which takes the password in a second handshake.
 TEST(Security, AnOldServerGetsNoPasswordIfEncryptionIsRequired) {
-  const DrillServer old({"--user", "ada:secret", "--version", "1.9.0"});
-  EXPECT_THAT(GetRefusal(Reach(old.port, "AdvancedProperties={sasl_encrypt=true};PWD=wrong;" + kAda)),
+  const ServerDouble old({"--user", "ada:secret", "--version", "1.9.0"});
+  EXPECT_THAT(TryConnect(LocalConnectionString(
+                  old.port, "AdvancedProperties={sasl_encrypt=true};PWD=wrong;" + kPlainLogin)),
               HasSubstr("doesn't encrypt"));
-  Application observer(Reach(old.port, kAda));
+  Application observer(LocalConnectionString(old.port, kPlainLogin));
   ASSERT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS);
   ASSERT_EQ(SQLFetch(observer.statement), SQL_SUCCESS);
   EXPECT_EQ(observer.GetText(2), "0") << "refused logins";
 }
 
 TEST(Security, ANulInAHostNameFromZooKeeperIsRefused) {
-  const DrillServer server(GetCertificates().Issue("DNS:elsewhere"));
+  const ServerDouble server(GetCertificates().Issue("DNS:elsewhere"));
   const ZooKeeperServer zooKeeper({"/drill/forged=localhost%00.example:" + server.port + ":1"});
-  EXPECT_THAT(
-      GetRefusal(zooKeeper.ReachCluster("forged", "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority())),
-      HasSubstr("NUL"));
+  EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(
+                  "forged", "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile())),
+              HasSubstr("NUL"));
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(Server, CanBeReachedInEveryWay) {
-  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile();
   const struct {
     Options server;
     std::string settings;
@@ -25,8 +25,8 @@ TEST(Server, CanBeReachedInEveryWay) {
       {{}, "Host=localhost"},
       {{}, "Schema=nowhere"},  // Drill checks the schema only when a query needs it
       {{"--version", "1.8.0"}, "AuthenticationType=Username;UID=ada"},
-      {{"--user", "ada:secret"}, kAda},
-      {{"--user", "ada:secret", "--version", "1.9.0"}, kAda},
+      {{"--user", "ada:secret"}, kPlainLogin},
+      {{"--user", "ada:secret", "--version", "1.9.0"}, kPlainLogin},
       {GetCertificates().Issue(), tls},
       {GetCertificates().Issue(), tls + ";Host=localhost"},
       {GetCertificates().Issue("DNS:elsewhere"), tls + ";DisableHostVerification=1"},
@@ -34,14 +34,14 @@ TEST(Server, CanBeReachedInEveryWay) {
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const DrillServer server(one.server);
-    Application application(Reach(server.port, one.settings));
-    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM cp.`employee.json`"), "1000");
+    const ServerDouble server(one.server);
+    Application application(LocalConnectionString(server.port, one.settings));
+    EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM cp.`employee.json`"), "1000");
   }
 }
 
 TEST(Server, ARefusalSaysWhatToChange) {
-  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetAuthority();
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile();
   const Certificates others;
   const struct {
     Options server;
@@ -56,9 +56,12 @@ TEST(Server, ARefusalSaysWhatToChange) {
       {{"--fault", "endless@2"}, "", "08S01", "damaged"},
       {{"--fault", "close@1"}, "", "08S01", "check"},
       {{"--rpc-version", "6"}, "", "08S01", "another protocol version"},
-      {{"--user", "ada:other"}, kAda, "28000", "check the user name, the password"},
-      {{"--user", "ada:other", "--version", "1.9.0"}, kAda, "28000", "check the user name, the password"},
-      {{"--user", "ada:other"}, kAda + ";DelegationUID=bob", "28000", "delegation to 'bob'"},
+      {{"--user", "ada:other"}, kPlainLogin, "28000", "check the user name, the password"},
+      {{"--user", "ada:other", "--version", "1.9.0"},
+       kPlainLogin,
+       "28000",
+       "check the user name, the password"},
+      {{"--user", "ada:other"}, kPlainLogin + ";DelegationUID=bob", "28000", "delegation to 'bob'"},
       {{},
        tls + ";TLSProtocol=TLSv1.3",
        "HY000",
@@ -68,16 +71,16 @@ TEST(Server, ARefusalSaysWhatToChange) {
       {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
       {{}, tls, "08S01", "TLS"},
       {GetCertificates().Issue(), "", "08S01", "SSL"},
-      {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + others.GetAuthority(), "08S01", "not trusted"},
+      {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + others.GetCaFile(), "08S01", "not trusted"},
       {GetCertificates().Issue(), "SSL=1;TrustedCerts=/nowhere", "08S01", "could not be read"},
       {GetCertificates().Issue("DNS:elsewhere"), tls, "08S01", "issued for another host"},
       {GetCertificates().Issue("DNS:localhost,IP:127.0.0.1", -1), tls, "08S01", "expired"},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const DrillServer server(one.server);
+    const ServerDouble server(one.server);
     const auto start = std::chrono::steady_clock::now();
-    const std::string refusal = GetRefusal(Reach(server.port, one.settings));
+    const std::string refusal = TryConnect(LocalConnectionString(server.port, one.settings));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(refusal.substr(0, 5), one.state);
     EXPECT_THAT(refusal, testing::HasSubstr(one.partOfText));
@@ -92,21 +95,23 @@ TEST(Server, NoCommonVersionOfTlsIsSaid) {
                         "1", "-tls1_2", "-cert", certificate[1], "-key", certificate[2]});
   std::string address;
   for (int line = 0; line < 3 && !address.starts_with("ACCEPT"); ++line) address = server.ReadLine();
-  EXPECT_THAT(GetRefusal(Reach(address.substr(address.rfind(':') + 1),
-                               "SSL=1;TLSProtocol=tlsv13;TrustedCerts=" + GetCertificates().GetAuthority())),
+  EXPECT_THAT(TryConnect(LocalConnectionString(
+                  address.substr(address.rfind(':') + 1),
+                  "SSL=1;TLSProtocol=tlsv13;TrustedCerts=" + GetCertificates().GetCaFile())),
               testing::HasSubstr("choose another TLSProtocol"));
 }
 
 // Whether it hangs up between two messages or in one. The last one that can be lost says that all rows came.
 TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
-  const DrillServer server;
+  const ServerDouble server;
   for (const char* fault : {"close", "half"}) {
     int message = 1;
     for (bool isLost = true; isLost; ++message) {
       SCOPED_TRACE(fault + ("@" + std::to_string(message)));
-      const std::string connection = Reach(server.port, "AdvancedProperties={rowsPerBatch=200;fault=" +
-                                                            (fault + ("@" + std::to_string(message))) + "}");
-      std::string error = GetRefusal(connection);
+      const std::string connection = LocalConnectionString(
+          server.port,
+          "AdvancedProperties={rowsPerBatch=200;fault=" + (fault + ("@" + std::to_string(message))) + "}");
+      std::string error = TryConnect(connection);
       if (error == "connected") {
         Application application(connection);
         SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
@@ -123,10 +128,10 @@ TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
 }
 
 TEST(Server, ASilentServerEndsTheQueryInTime) {
-  const DrillServer server;
+  const ServerDouble server;
   for (const char* message : {"3", "4", "6"}) {  // when it prepares, names the query, sends rows
-    Application application(
-        Reach(server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
+    Application application(LocalConnectionString(
+        server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
     const auto start = std::chrono::steady_clock::now();
     SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
@@ -137,11 +142,12 @@ TEST(Server, ASilentServerEndsTheQueryInTime) {
 
 // An old server prepares nothing, so its second message is the answer that names the query.
 TEST(Server, AHostileAnswerEndsTheQueryAtOnce) {
-  const DrillServer server({"--version", "1.8.0"});
+  const ServerDouble server({"--version", "1.8.0"});
   Options faults(20, "garble");  // Whether the waiter misses the error depends on timing.
   faults.insert(faults.end(), {"misroute", "pings"});
   for (const std::string& fault : faults) {
-    Application application(Reach(server.port, "AdvancedProperties={QueryTimeout=20;fault=" + fault + "@2}"));
+    Application application(
+        LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=20;fault=" + fault + "@2}"));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(application.Execute("SELECT 1"), SQL_ERROR);
     ASSERT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
@@ -151,9 +157,9 @@ TEST(Server, AHostileAnswerEndsTheQueryAtOnce) {
 
 TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
   for (const std::string table : {"stuck", "stalling"}) {
-    const DrillServer server;
-    Application application(Reach(server.port, "AdvancedProperties={QueryTimeout=1}")),
-        observer(Reach(server.port));
+    const ServerDouble server;
+    Application application(LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=1}")),
+        observer(LocalConnectionString(server.port));
     if (SQL_SUCCEEDED(SQLPrepare(application.statement, ToSql("SELECT * FROM protocol." + table), SQL_NTS)))
       SQLExecute(application.statement);
     application.Close();
@@ -161,14 +167,14 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
     // Nothing is fetched, so the server must stall once the queues and the socket are full.
     int sent = 0;
     for (int before = -1; sent != before; std::this_thread::sleep_for(500ms))
-      before = std::exchange(sent, std::stoi(observer.Ask("SELECT * FROM protocol.counters")));
+      before = std::exchange(sent, std::stoi(observer.QueryValue("SELECT * FROM protocol.counters")));
     EXPECT_LT(sent, 100) << table;
   }
 }
 
 TEST(Server, ASilentKdcEndsInTimeAndDelaysNoOtherConnection) {
   const KerberosServer kerberos({"drill/localhost"});
-  const DrillServer server({"--mechanisms", "KERBEROS"}), healthy, silent({"--fault", "silence@0"});
+  const ServerDouble server({"--mechanisms", "KERBEROS"}), healthy, silent({"--fault", "silence@0"});
   const TemporaryFolder folder;
   const std::string configuration =
       "[libdefaults]\ndefault_realm = TEST.EXAMPLE\nudp_preference_limit = 1\ndns_canonicalize_hostname = "
@@ -177,12 +183,12 @@ TEST(Server, ASilentKdcEndsInTimeAndDelaysNoOtherConnection) {
       silent.port + "\n}\n";
   setenv("KRB5_CONFIG", folder.Write("krb5.conf", configuration).c_str(), 1);
   const auto start = std::chrono::steady_clock::now();
-  std::future<std::string> stuck =
-      std::async(std::launch::async, GetRefusal,
-                 Reach(server.port,
-                       "AuthenticationType=Kerberos;Host=localhost;AdvancedProperties={HandshakeTimeout=3}"));
+  std::future<std::string> stuck = std::async(
+      std::launch::async, TryConnect,
+      LocalConnectionString(
+          server.port, "AuthenticationType=Kerberos;Host=localhost;AdvancedProperties={HandshakeTimeout=3}"));
   std::this_thread::sleep_for(500ms);
-  EXPECT_EQ(GetRefusal(Reach(healthy.port)), "connected");
+  EXPECT_EQ(TryConnect(LocalConnectionString(healthy.port)), "connected");
   EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
   EXPECT_THAT(stuck.get(), testing::AllOf(testing::StartsWith("HYT00"), testing::HasSubstr("KDC")));
   EXPECT_LT(std::chrono::steady_clock::now() - start, 6s);
@@ -192,45 +198,46 @@ TEST(Server, KerberosProvesWhoIsWho) {
   const KerberosServer kerberos({"drill/localhost"});
   const std::string settings = "AuthenticationType=Kerberos;Host=localhost",
                     encrypted = settings + ";AdvancedProperties={EnforceSaslEncrypt=1}";
-  const DrillServer open({"--mechanisms", "PLAIN,KERBEROS"}),
+  const ServerDouble open({"--mechanisms", "PLAIN,KERBEROS"}),
       encrypting({"--mechanisms", "KERBEROS", "--encrypt"});
   for (const std::string& way :
-       {Reach(open.port, settings), Reach(encrypting.port, settings), Reach(encrypting.port, encrypted),
-        Reach(encrypting.port, settings + ";Host=127.0.0.1;KrbServiceHost=localhost")}) {
+       {LocalConnectionString(open.port, settings), LocalConnectionString(encrypting.port, settings),
+        LocalConnectionString(encrypting.port, encrypted),
+        LocalConnectionString(encrypting.port, settings + ";Host=127.0.0.1;KrbServiceHost=localhost")}) {
     Application application(way);
-    EXPECT_EQ(application.Ask("SELECT COUNT(*) FROM cp.`employee.json`"), "1000") << way;
+    EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM cp.`employee.json`"), "1000") << way;
   }
-  EXPECT_THAT(GetRefusal(Reach(open.port, encrypted)), testing::HasSubstr("encrypt"));
-  EXPECT_THAT(GetRefusal(Reach(open.port, settings + ";KrbServiceHost=elsewhere")),
+  EXPECT_THAT(TryConnect(LocalConnectionString(open.port, encrypted)), testing::HasSubstr("encrypt"));
+  EXPECT_THAT(TryConnect(LocalConnectionString(open.port, settings + ";KrbServiceHost=elsewhere")),
               testing::StartsWith("28000"));
   const std::string tickets = std::getenv("KRB5CCNAME");
   setenv("KRB5CCNAME", "FILE:/nowhere", 1);
-  EXPECT_THAT(GetRefusal(Reach(open.port, settings)), testing::StartsWith("28000"));
+  EXPECT_THAT(TryConnect(LocalConnectionString(open.port, settings)), testing::StartsWith("28000"));
 
   // An application that serves several users chooses the credential cache for each thread.
   const auto chooseCache = reinterpret_cast<unsigned (*)(unsigned*, const char*, const char**)>(
       dlsym(dlopen("libgssapi_krb5.so.2", RTLD_LAZY), "gss_krb5_ccache_name"));
   unsigned status = 0;
   chooseCache(&status, tickets.c_str(), nullptr);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(GetRefusal(Reach(open.port, settings)), "connected");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(TryConnect(LocalConnectionString(open.port, settings)), "connected");
   chooseCache(&status, nullptr, nullptr);
 }
 
 TEST(Server, IsFoundThroughZooKeeper) {
-  const DrillServer server;
+  const ServerDouble server;
   const std::string running = "127.0.0.1:" + server.port;
   const ZooKeeperServer zooKeeper({"/drill/drillbits1=" + running + ":1", "/drill/drillbits1=127.0.0.1:1:1",
                                    "/drill/drillbits1=127.0.0.1:2:3", "/own/root/id=" + running + ":",
                                    "/drill/resting=" + running + ":2"});
   const auto reach = [&](const std::string& cluster) {
-    return zooKeeper.ReachCluster(cluster, "ZKQuorum=127.0.0.1:1," + zooKeeper.GetAddress());
+    return zooKeeper.GetConnectionString(cluster, "ZKQuorum=127.0.0.1:1," + zooKeeper.GetAddress());
   };
   for (const char* cluster : {"drillbits1", "drillbits1", "drillbits1", "drillbits1", "/own/root/id"}) {
     Application application(reach(cluster));
-    EXPECT_EQ(application.Ask("SELECT 42"), "42") << cluster;
+    EXPECT_EQ(application.QueryValue("SELECT 42"), "42") << cluster;
   }
   for (const char* cluster : {"resting", "unknown"})
-    EXPECT_THAT(GetRefusal(reach(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)")) << cluster;
+    EXPECT_THAT(TryConnect(reach(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)")) << cluster;
 }
 
 SQLUINTEGER IsDead(Application& application) {
@@ -241,16 +248,16 @@ SQLUINTEGER IsDead(Application& application) {
 
 // One server hangs up on clients that say nothing for two seconds, the other one goes away.
 TEST(Server, AnIdleConnectionLivesAndADeadOneSaysSo) {
-  const DrillServer server({"--patience", "2"});
-  auto mortal = std::make_unique<DrillServer>();
-  Application idle(Reach(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
-      orphan(Reach(mortal->port));
+  const ServerDouble server({"--idle-timeout", "2"});
+  auto mortal = std::make_unique<ServerDouble>();
+  Application idle(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
+      orphan(LocalConnectionString(mortal->port));
   EXPECT_EQ(IsDead(orphan), SQL_CD_FALSE);
   mortal.reset();
   std::this_thread::sleep_for(5s);
   EXPECT_EQ(IsDead(orphan), SQL_CD_TRUE);
   EXPECT_EQ(IsDead(idle), SQL_CD_FALSE);
-  EXPECT_EQ(idle.Ask("SELECT 42"), "42");
+  EXPECT_EQ(idle.QueryValue("SELECT 42"), "42");
 }
 
 }  // namespace

@@ -35,14 +35,14 @@ inline void* GetDriver() {
 }
 
 // What the players of a round share: the latest handles, living or freed, and the memory that they bind.
-class Board {
+class SharedState {
  public:
 #ifdef __SANITIZE_THREAD__
-  Board() {
+  SharedState() {
     AnnotateBenignRaceSized(__FILE__, __LINE__, memory.data(), memory.size(), "statements share buffers");
   }
 #endif
-  ~Board() {
+  ~SharedState() {
     for (SQLHANDLE environment : m_environments) DRIVER(SQLFreeHandle)(SQL_HANDLE_ENV, environment);
   }
 
@@ -99,10 +99,10 @@ enum class Use {
   Value,  // they are the value of the attribute or field before
 };
 
-class Player;
+class Fuzzer;
 struct Function {
   const char* name;
-  void (Player::*play)(const Function&);  // PlayFunction, for the function's type
+  void (Fuzzer::*call)(const Function&);  // CallFunction, for the function's type
   SQLSMALLINT handleType;                 // 0: the first argument says it
   int weight = 1;
   std::span<const std::string_view> texts = kNames;
@@ -112,30 +112,30 @@ struct Function {
 
 // Calls functions with random arguments and tests what comes of it. The seed decides on everything, but only
 // who plays alone can tell that diagnostics and bound memory are as they should be.
-class Player {
+class Fuzzer {
  public:
-  Player(Board& board, unsigned seed, bool isAlone, bool isVerbose = false)
-      : m_board(board), m_random(seed), m_isAlone(isAlone), m_isVerbose(isVerbose) {}
+  Fuzzer(SharedState& shared, unsigned seed, bool isAlone, bool isVerbose = false)
+      : m_shared(shared), m_random(seed), m_isAlone(isAlone), m_isVerbose(isVerbose) {}
 
-  // Makes so many turns, or fewer if one of them fails.
-  void Play(std::span<const Function> functions, int turns) {
+  // Makes so many steps, or fewer if one of them fails.
+  void Run(std::span<const Function> functions, int steps) {
     std::vector<int> weights;
     for (const Function& function : functions) weights.push_back(function.weight);
     std::discrete_distribution wheel(weights.begin(), weights.end());
-    for (int turn = 0; turn < turns && !testing::Test::HasFailure(); ++turn) {
-      if (turn % 30 == 0) Behave();
+    for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
+      if (step % 30 == 0) Behave();
       const Function& function = functions[wheel(m_random)];
       const int times = OneIn(3) ? Number(2, 6) : 1;
       const auto random = m_random;
       for (int i = 0; i < times; ++i) {
         m_random = random;  // the same arguments again
-        (this->*function.play)(function);
+        (this->*function.call)(function);
       }
     }
   }
 
   template <class F>
-  void PlayFunction(const Function& function) {
+  void CallFunction(const Function& function) {
     m_function = &function;
     m_name = function.name;
     m_buffers.clear();
@@ -155,7 +155,7 @@ class Player {
     const auto allocate = [&](SQLSMALLINT type, SQLHANDLE parent) {
       SQLHANDLE handle = nullptr;
       DRIVER(SQLAllocHandle)(type, parent, &handle);
-      m_board.Add(type, handle);
+      m_shared.Add(type, handle);
       return handle;
     };
     const auto choose = [&](const auto& texts, int count) {
@@ -186,13 +186,13 @@ class Player {
 
   template <class... Rest>
   void Call(SQLRETURN (*function)(SQLHANDLE, Rest...)) {
-    Run(m_function->handleType, DrawHandle(m_function->handleType), function, Draw<Rest...>());
+    CallAndCheck(m_function->handleType, DrawHandle(m_function->handleType), function, Draw<Rest...>());
   }
   // SQLCopyDesc, whose diagnostics are those of the second handle.
   void Call(SQLRETURN (*function)(SQLHANDLE, SQLHANDLE)) {
     SQLHANDLE const source = DrawHandle(SQL_HANDLE_DESC);
     const auto copy = [=](SQLHANDLE target) { return function(source, target); };
-    Run(SQL_HANDLE_DESC, DrawHandle(SQL_HANDLE_DESC), copy, std::tuple());
+    CallAndCheck(SQL_HANDLE_DESC, DrawHandle(SQL_HANDLE_DESC), copy, std::tuple());
   }
   // Those for several types of handles.
   template <class... Rest>
@@ -203,16 +203,16 @@ class Player {
     const SQLSMALLINT hostType = allocates ? kParents[type] : type;
     SQLHANDLE const host = hostType == 0 ? nullptr : DrawHandle(hostType);
     const auto call = [=](SQLHANDLE handle, Rest... rest) { return function(type, handle, rest...); };
-    const SQLRETURN result = Run(hostType, host, call, Draw<Rest...>());
+    const SQLRETURN result = CallAndCheck(hostType, host, call, Draw<Rest...>());
     if (!allocates || result != SQL_SUCCESS) return;
     SQLHANDLE handle;
     std::memcpy(&handle, m_buffers.back().GetData(), sizeof handle);
-    m_board.Add(type, handle);
+    m_shared.Add(type, handle);
   }
 
   template <class F, class... Arguments>
-  SQLRETURN Run(SQLSMALLINT type, SQLHANDLE handle, const F& function,
-                const std::tuple<Arguments...>& arguments) {
+  SQLRETURN CallAndCheck(SQLSMALLINT type, SQLHANDLE handle, const F& function,
+                         const std::tuple<Arguments...>& arguments) {
     std::ostringstream line;
     const auto print = [&](auto argument) {
       line << ", ";
@@ -228,7 +228,7 @@ class Player {
     SCOPED_TRACE(line.str());
 
     const auto bound = m_isAlone ? GetBoundMemory(handle) : std::vector<std::span<std::byte>>();
-    if (m_isAlone) m_memory = m_board.memory;
+    if (m_isAlone) m_memory = m_shared.memory;
     const auto call = [&] {
       return std::apply([&](auto... all) { return function(handle, all...); }, arguments);
     };
@@ -241,7 +241,7 @@ class Player {
     }
     if (m_isVerbose) std::cerr << " = " << result << '\n';
 
-    if (result == SQL_INVALID_HANDLE && OneIn(3)) m_board.Forget(type, handle);
+    if (result == SQL_INVALID_HANDLE && OneIn(3)) m_shared.Forget(type, handle);
     const bool isBrowsing = result == SQL_NEED_DATA && m_name.starts_with("SQLBrowseConnect");
     EXPECT_TRUE(SQL_SUCCEEDED(result) || result == SQL_ERROR || result == SQL_NO_DATA ||
                 result == SQL_INVALID_HANDLE || isBrowsing || (result == SQL_STILL_EXECUTING && !isPatient))
@@ -252,8 +252,8 @@ class Player {
     }
     if (!m_isAlone) return result;
     for (const auto& part : bound)
-      std::ranges::copy(part, m_memory.begin() + (part.data() - m_board.memory.data()));
-    EXPECT_EQ(std::memcmp(m_memory.data(), m_board.memory.data(), m_memory.size()), 0)
+      std::ranges::copy(part, m_memory.begin() + (part.data() - m_shared.memory.data()));
+    EXPECT_EQ(std::memcmp(m_memory.data(), m_shared.memory.data(), m_memory.size()), 0)
         << "memory that isn't bound has changed";
     const bool hasReason = result == SQL_ERROR || result == SQL_SUCCESS_WITH_INFO;
     const bool isHandle = type >= SQL_HANDLE_ENV && type <= SQL_HANDLE_DESC;
@@ -305,7 +305,7 @@ class Player {
   // Mostly the latest of that type; seldom one of another type, or none at all.
   SQLHANDLE DrawHandle(SQLSMALLINT type) {
     if (OneIn(50)) return SQLHANDLE(OneOf(std::array{0L, -1L, 0x7FFFFFFFL, 0x100000001L}));
-    const auto handles = m_board.GetHandles(OneIn(50) ? SQLSMALLINT(Number(1, 4)) : type);
+    const auto handles = m_shared.GetHandles(OneIn(50) ? SQLSMALLINT(Number(1, 4)) : type);
     if (handles.empty()) return nullptr;
     return OneIn(3) ? OneOf(handles) : handles.back();
   }
@@ -349,7 +349,7 @@ class Player {
 
   // Shared memory, far enough from its ends for all offsets and arrays.
   void* DrawBound(int alignment) {
-    return OneIn(5) ? nullptr : m_board.memory.data() + Number(1000, 20000) / alignment * alignment;
+    return OneIn(5) ? nullptr : m_shared.memory.data() + Number(1000, 20000) / alignment * alignment;
   }
 
   std::string MakeText() {
@@ -513,12 +513,12 @@ class Player {
     return parts;
   }
 
-  Board& m_board;
+  SharedState& m_shared;
   std::mt19937 m_random;
   const bool m_isAlone, m_isVerbose;
   SQLHANDLE m_connection = nullptr;
   SQLHANDLE m_descriptor = nullptr;  // for rows of several statements
-  Board::Memory m_memory;            // the shared memory, as it was before the call
+  SharedState::Memory m_memory;      // the shared memory, as it was before the call
 
   // Of the call that is made:
   const Function* m_function = nullptr;
