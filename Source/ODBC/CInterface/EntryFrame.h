@@ -122,8 +122,8 @@ Host GetHost(Result (*)(Host&, Arguments...));
 template <auto kOperation>
 using HostOf = decltype(GetHost(kOperation));
 
-// For the functions that take no turns. On a statement with a pending asynchronous call they would have to
-// wait for it, so they are refused.
+// Runs an exported function that needs no call lock and is never asynchronous. On a statement with a pending
+// asynchronous call, the function fails, because it would have to wait for that call.
 template <auto kOperation, class... Arguments>
 SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterDirectly<HostOf<kOperation>>(function, handle, [&](auto& host) -> SQLRETURN {

@@ -68,7 +68,7 @@ void Connection::Disconnect() {
   }
   for (const auto& statement : statements) statement->Close();
   for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
-  const std::lock_guard session(m_sessionLock);
+  const std::lock_guard sessionLock(m_sessionLock);
   try {
     m_connection->Disconnect();
   } catch (...) {
@@ -97,7 +97,7 @@ SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, const Hel
 
 template <class Body>
 SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& connect) {
-  const auto turn = Lock();
+  const auto connectionLock = Lock();
   return RunIfAllowed(function, std::lock_guard(m_sessionLock), [&]() -> SQLRETURN {
     if (m_isClosed) return SQL_INVALID_HANDLE;
     // The settings decide on these two even if connecting fails, and its diagnostics depend on them.
@@ -159,7 +159,7 @@ SQLRETURN Connection::SQLDisconnect() {
 // Statements and descriptors
 
 std::unique_lock<std::mutex> Connection::LockForStatement() {
-  return GetDriver().DoStatementsLockAlone() ? std::unique_lock<std::mutex>() : Lock();
+  return GetDriver().UsesStatementLevelLocking() ? std::unique_lock<std::mutex>() : Lock();
 }
 
 template <class T>
@@ -259,10 +259,10 @@ void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Stat
 // Transactions
 
 SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType) {
-  std::unique_lock turn(m_connectionLock, std::try_to_lock);
-  if (!turn) {
+  std::unique_lock connectionLock(m_connectionLock, std::try_to_lock);
+  if (!connectionLock) {
     if (HasPendingTasks()) return Run("SQLEndTran", [] { kSequence.Enforce(); });
-    turn.lock();
+    connectionLock.lock();
   }
   return Run("SQLEndTran", [&] {
     if (IsWaitingForParameters()) kSequence.Enforce();
@@ -283,7 +283,7 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
 // Attributes
 
 SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value) {
-  return RunIfAllowed(kGetConnectAttr, ShareSession(), [&] {
+  return RunIfAllowed(kGetConnectAttr, LockSessionShared(), [&] {
     LogAttribute(kGetConnectAttr.name, attribute);
     value.WriteData(m_attributes.GetAttribute(attribute), GetDiagManager());
   });
@@ -293,8 +293,8 @@ SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& val
   if (HasPendingTasks()) return Run(kSetConnectAttr.name, [] { kSequence.Enforce(); });
   // Statements follow at once, whatever they do.
   const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
-  const auto turn = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();
-  return RunIfAllowed(kSetConnectAttr, ShareSession(), [&] {
+  const auto connectionLock = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();
+  return RunIfAllowed(kSetConnectAttr, LockSessionShared(), [&] {
     LogAttribute(kSetConnectAttr.name, attribute);
     CheckAttributeCanBeSet(attribute);
     if (attribute == SQL_ATTR_AUTOCOMMIT && !PrepareAutoCommit(value.GetNumber<SQLUINTEGER>())) return;
@@ -347,7 +347,7 @@ bool Connection::PrepareAutoCommit(SQLUINTEGER value) {
 // Information
 
 SQLRETURN Connection::SQLGetInfoW(SQLUSMALLINT infoType, const ValueOut& value) {
-  const auto session = ShareSession();
+  const auto sessionLock = LockSessionShared();
   return Run("SQLGetInfo", [&] {
     const InfoType* info = FindInfoType(infoType);
     LogSubject("SQLGetInfo", "InfoType", info ? info->name : nullptr, infoType);
@@ -377,14 +377,14 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
 }
 
 SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
-  return RunIfAllowed(kGetFunctions, ShareSession(), [&] {
+  return RunIfAllowed(kGetFunctions, LockSessionShared(), [&] {
     if (!supported) kErrors.nullPointer.Throw();
     WriteSupportedFunctions(function, supported);
   });
 }
 
 SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring& text, const TextOut& output) {
-  return RunIfAllowed(kNativeSql, ShareSession(), [&] {
+  return RunIfAllowed(kNativeSql, LockSessionShared(), [&] {
     const kovra_wstring native = m_connection->ToNativeSQL(text, {});
     KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
               "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());

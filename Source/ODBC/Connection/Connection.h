@@ -13,7 +13,7 @@
 #include "ODBC/Connection/ConnectionState.h"
 #include "ODBC/Connection/ConnectionTransactionManager.h"
 #include "ODBC/Connection/Connector.h"
-#include "ODBC/Connection/ExecutionTurns.h"
+#include "ODBC/Connection/ExecutionLock.h"
 #include "ODBC/Environment/Environment.h"
 #include "ODBC/Task/TaskHost.h"
 #include "Support/AttributeData.h"
@@ -24,14 +24,19 @@ class AppDescriptor;
 class Descriptor;
 class Statement;
 
-// Behind a connection handle: makes the connection, and owns its statements and its explicitly allocated
-// descriptors.
+// The object behind a connection handle. It connects to the data source, and owns the connection's statements
+// and explicitly allocated descriptors. The environment owns the connection, and any thread may call it.
 //
-// The connection's lock is the first in the order of locks: nobody takes it who holds that of a statement or
-// descriptor. It is held while a statement executes, or a function of the connection runs that must not meet
-// an execution. Those that only ask for something, such as SQLGetInfo, share the session instead, which
-// others hold alone while they connect or disconnect. Who only looks at the list of statements takes a small
-// lock, under which nothing else is called.
+// A thread takes the following locks in this order, and skips those that it does not need:
+// - The call lock (TaskHost) serializes the calls on one connection or statement handle.
+// - The execution lock serializes the executions of a connection. SQLCancel can end the wait for it.
+// - The connection lock is held by an execution, and by the functions that must not overlap with one, such as
+//   SQLDisconnect and SQLEndTran.
+// - The session lock is held exclusively to connect or disconnect. Functions such as SQLGetInfo hold it in
+//   shared mode, so that they do not wait for an execution.
+// - The statement lock (Statement) guards a statement's query and state.
+// - The descriptor lock (Descriptor) guards a descriptor's fields.
+// - The children lock guards the lists of statements, descriptors and cursor names.
 class Connection : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;
@@ -74,12 +79,12 @@ class Connection : public HandleObject, public TaskHost {
 
   // For statements.
 
-  // For who takes the connection's lock to execute: first the turn.
-  ExecutionTurns& GetExecutionTurns() { return m_executionTurns; }
-  // The connection's lock, to be taken before the statement's own.
+  // Returns the execution lock, which an execution must take before the connection lock.
+  ExecutionLock& GetExecutionLock() { return m_executionLock; }
+  // Takes the connection lock. The caller must not hold a statement lock.
   std::unique_lock<std::mutex> Lock() { return std::unique_lock(m_connectionLock); }
-  // For functions that don't execute but may change what an execution on the same connection sees, such as
-  // closing a cursor. Holds the lock, or nothing if the data source does without.
+  // Takes the connection lock unless the data source uses statement-level locking. This is for functions that
+  // do not execute but may affect an execution on the same connection, such as closing a cursor.
   std::unique_lock<std::mutex> LockForStatement();
   ConnectionTransactionManager& GetTransactions() { return m_transactions; }
 
@@ -92,7 +97,7 @@ class Connection : public HandleObject, public TaskHost {
   std::vector<std::shared_ptr<Statement>> GetStatements() const;
 
  private:
-  std::shared_lock<std::shared_mutex> ShareSession() { return std::shared_lock(m_sessionLock); }
+  std::shared_lock<std::shared_mutex> LockSessionShared() { return std::shared_lock(m_sessionLock); }
   template <class Held, class Body>
   SQLRETURN RunIfAllowed(const ConnectionFunction& function, const Held& lock, Body&& body);
   template <class Body>
@@ -117,16 +122,18 @@ class Connection : public HandleObject, public TaskHost {
   ConnectionAttributes m_attributes;
   std::atomic<EncodingType> m_ansiEncoding;
 
-  ExecutionTurns m_executionTurns;
+  ExecutionLock m_executionLock;
   std::mutex m_connectionLock;
-  bool m_isAutoCommitOffDelayed = false;  // asked for before it was known whether there are transactions
-  std::shared_mutex m_sessionLock;        // comes after m_connectionLock
-  Connector m_connector;                  // changes while both are held
+  // Auto-commit was turned off before connecting, when transaction support was still unknown. Guarded by the
+  // connection lock.
+  bool m_isAutoCommitOffDelayed = false;
+  std::shared_mutex m_sessionLock;
+  Connector m_connector;  // modified only under both the connection lock and the session lock
 
   std::atomic<bool> m_isClosed = false;
-  std::atomic<bool> m_isConnected = false;  // ends under m_childrenLock
-  // Guards everything below. Children are made under it, as that takes a session which doesn't end meanwhile;
-  // nothing else is called.
+  std::atomic<bool> m_isConnected = false;  // cleared under m_childrenLock
+  // The children lock guards the members below. It is also held while a statement or descriptor is created,
+  // so that the connection cannot be disconnected meanwhile.
   mutable std::mutex m_childrenLock;
   std::vector<std::shared_ptr<Statement>> m_statements;
   std::vector<std::shared_ptr<AppDescriptor>> m_descriptors;

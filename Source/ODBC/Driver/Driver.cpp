@@ -16,9 +16,10 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// Held for as long as an environment comes or goes, so that a driver never starts while another one ends.
-constinit std::mutex s_lifeLock;
-constinit std::mutex s_instanceLock;  // held just to look at the instance or to replace it
+// The lifecycle lock is held while an environment is allocated or freed, so that a driver never starts while
+// the previous one shuts down. It comes before all other locks.
+constinit std::mutex s_lifecycleLock;
+constinit std::mutex s_instanceLock;  // held only to read or replace s_instance
 NeverDestroyed<std::shared_ptr<Driver>> s_instance;
 
 void SetInstance(std::shared_ptr<Driver> driver) {
@@ -33,7 +34,7 @@ Driver::Driver()
       m_log(m_driver.GetDriverLog()),
       m_eventHandler(m_driver.GetEventHandler()),
       m_semantics(m_driver.CreateODBCSemantics()),
-      m_doStatementsLockAlone(m_driver.Get(DSI::DSI_DRIVER_CONCURRENT_STATEMENTS) == 1) {
+      m_usesStatementLevelLocking(m_driver.Get(DSI::DSI_DRIVER_CONCURRENT_STATEMENTS) == 1) {
   if (m_log.IsOn(LogLevel::Info)) LogEncodings();
 }
 
@@ -59,7 +60,7 @@ std::shared_ptr<Driver> Driver::GetInstance() {
 }
 
 SQLHANDLE Driver::CreateEnvironment() {
-  const std::lock_guard lock(s_lifeLock);
+  const std::lock_guard lock(s_lifecycleLock);
   const std::shared_ptr<Driver> driver = *s_instance ? *s_instance : std::make_shared<Driver>();
   const ProfileLogger logger("SQLAllocHandle", driver->m_log);
   LogHandle(driver->m_log, LogLevel::Info, "SQLAllocHandle", "Allocating", SQL_HANDLE_ENV);
@@ -70,7 +71,7 @@ SQLHANDLE Driver::CreateEnvironment() {
 }
 
 SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
-  const std::lock_guard lock(s_lifeLock);
+  const std::lock_guard lock(s_lifecycleLock);
   if (!*s_instance) return SQL_INVALID_HANDLE;
   auto& environments = (*s_instance)->m_environments;
   const auto entry = std::ranges::find(environments, handle, &Environment::GetHandle);

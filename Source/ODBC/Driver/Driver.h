@@ -33,8 +33,9 @@ class Driver {
   ILogger& GetDriverLog() const { return m_log; }
   EventHandler GetEventHandler() const { return m_eventHandler; }  // null if the data source has none
   DSI::ODBCSemantics& GetSemantics() const { return *m_semantics; }
-  // Whether preparing, closing and allocating statements leave the connection's lock alone.
-  bool DoStatementsLockAlone() const { return m_doStatementsLockAlone; }
+  // Returns true if the data source lets a statement be allocated, prepared, closed and freed without the
+  // connection lock.
+  bool UsesStatementLevelLocking() const { return m_usesStatementLevelLocking; }
 
  private:
   struct Startup {
@@ -49,7 +50,7 @@ class Driver {
   ILogger& m_log;
   const EventHandler m_eventHandler;
   const std::unique_ptr<DSI::ODBCSemantics> m_semantics;
-  const bool m_doStatementsLockAlone;
+  const bool m_usesStatementLevelLocking;
   std::vector<std::shared_ptr<Environment>> m_environments;  // they hold the driver until they are freed
 };
 

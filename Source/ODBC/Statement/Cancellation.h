@@ -12,8 +12,9 @@ namespace Kovra::ODBC {
 // it runs.
 class Cancellation {
  public:
-  // A function that executes, or goes on with the last execution. SQLCancel ends it from the beginning, also
-  // while it still waits for others. One at a time: it has its turn on the statement.
+  // Registers, for its lifetime, a function that starts or continues an execution. SQLCancel can cancel the
+  // function from the start, even while it waits for the execution lock. The call lock ensures that a
+  // statement has only one Call at a time.
   class Call {
    public:
     Call(Cancellation& owner, bool isNewExecution)

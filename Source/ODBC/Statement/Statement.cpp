@@ -98,10 +98,10 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   if (m_isClosed) return SQL_INVALID_HANDLE;  // freed while the call waited
   return Run(function.name, [&] {
     if (IsInNeedDataState()) [[unlikely]] {
-      CheckExchange(function);
+      CheckNeedDataState(function);
       return body();
     }
-    if (function.executes) CheckExecutable(function);
+    if (function.Has(kStartsExecution)) CheckExecutable(function);
     function.GetRefusal(m_state).Enforce();
     return body();
   });
@@ -116,25 +116,25 @@ SQLRETURN Statement::RunReading(const StatementFunction& function, Body&& body) 
   });
 }
 
-// The frame of all that executes, or goes on with an execution. The body gets a std::stop_token, with which
-// SQLCancel ends it.
+// Runs a function that starts or continues an execution, and takes the locks that it needs. The body receives
+// the std::stop_token through which SQLCancel cancels it.
 template <class Body>
 SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body) {
-  const Cancellation::Call call(m_cancellation, function.executes);
+  const Cancellation::Call call(m_cancellation, function.Has(kStartsExecution));
   ConnectionTransactionManager& transactions = m_connection->GetTransactions();
-  const bool runsAlone =
-      function.takesTurn || transactions.ShallBegin() || !GetDriver().DoStatementsLockAlone();
-  std::optional<ExecutionTurns::Turn> turn;
-  if (runsAlone && !turn.emplace(m_connection->GetExecutionTurns(), call.GetToken()))
+  const bool locksConnection =
+      function.Has(kLocksConnection) || transactions.ShallBegin() || !GetDriver().UsesStatementLevelLocking();
+  std::optional<ExecutionLock::Guard> executionLock;
+  if (locksConnection && !executionLock.emplace(m_connection->GetExecutionLock(), call.GetToken()))
     return EndCanceledWait(function);
-  const auto lock = runsAlone ? m_connection->Lock() : std::unique_lock<std::mutex>();
+  const auto connectionLock = locksConnection ? m_connection->Lock() : std::unique_lock<std::mutex>();
   const StepHook::ConnectionLockSteps steps(function.name);
   if (m_connection->IsClosed()) return SQL_INVALID_HANDLE;
-  if (lock) transactions.NotifyStatements();
+  if (connectionLock) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
     const std::stop_token stop = call.GetToken();
     if (stop.stop_requested()) ThrowCanceled();
-    if (lock) transactions.BeginTransaction();
+    if (connectionLock) transactions.BeginTransaction();
     call.Begin();
     const SQLRETURN bodyResult = body(stop);
     // A cancel that came too late for the body to notice has still made the results unreadable.
@@ -145,13 +145,13 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
     }
     return bodyResult;
   });
-  if (lock) transactions.NotifyStatements();
+  if (connectionLock) transactions.NotifyStatements();
   return result;
 }
 
-// Answers a call that was canceled while it waited for another statement's execution.
+// Completes a call that was canceled while it waited for the execution lock.
 SQLRETURN Statement::EndCanceledWait(const StatementFunction& function) {
-  if (!function.executes) {
+  if (!function.Has(kStartsExecution)) {
     const auto connectionLock = m_connection->LockForStatement();
     return RunInState(function, [&] { ThrowCanceled(); });
   }
@@ -168,13 +168,13 @@ void Statement::ThrowCanceled() {
 }
 
 // While the application sends values of parameters, most functions must wait.
-void Statement::CheckExchange(const StatementFunction& function) {
+void Statement::CheckNeedDataState(const StatementFunction& function) {
   if (&function == &kSetCursorAttribute && m_isPrepared) kTooLate.Enforce();
-  function.GetRefusal(m_exchange).Enforce();
+  function.GetRefusal(m_needDataState).Enforce();
 }
 
 void Statement::CheckExecutable(const StatementFunction& function) {
-  if (function.needsPrepared && !m_isPrepared) kSequence.Enforce();
+  if (function.Has(kNeedsPrepared) && !m_isPrepared) kSequence.Enforce();
   if (IsInCursorState() &&
       m_connection->GetDSIConnection().Get(DSI::DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR) == 1)
     CloseResults();
@@ -286,7 +286,7 @@ void Statement::KeepBoundTypes() {
 SQLRETURN Statement::Execute(std::stop_token stop) {
   KeepBoundTypes();
   const SQLRETURN result = RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
-  if (result == SQL_NEED_DATA) m_exchange = Exchange::Begun;
+  if (result == SQL_NEED_DATA) m_needDataState = NeedDataState::NeedData;
   return result;
 }
 
@@ -330,7 +330,7 @@ SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
 // From state to state
 
 void Statement::DropQuery() {
-  m_exchange = Exchange::None;
+  m_needDataState = NeedDataState::None;
   m_ird->ClearColumns();
   m_isPrepared = false;
   m_isOnLaterResult = false;
@@ -340,7 +340,7 @@ void Statement::DropQuery() {
 
 void Statement::ReturnToQuery() {
   if (!m_isPrepared) return DropQuery();
-  m_exchange = Exchange::None;
+  m_needDataState = NeedDataState::None;
   if (m_query->GetQueryExecutor()) m_query->GetQueryExecutor()->Cancel();
   if (std::exchange(m_isOnLaterResult, false)) m_ird->GetExpectedTypes().Clear();
   const auto& columns = m_query->GetPreparedColumns();
@@ -349,7 +349,7 @@ void Statement::ReturnToQuery() {
 }
 
 void Statement::EnterResult() {
-  m_exchange = Exchange::None;
+  m_needDataState = NeedDataState::None;
   DSI::IResult* result = m_query->GetCurrentResult();
   const bool hasRows = result && result->GetResultType() == DSI::IResult::Type::ResultSet;
   if (hasRows) m_query->OpenCursor(GetDriver(), GetDiagManager(), m_ird->GetExpectedTypes());
@@ -627,7 +627,7 @@ SQLRETURN Statement::SQLParamData(SQLPOINTER* value) {
   return RunExecution(kParamData, [&](const std::stop_token& stop) {
     const SQLRETURN result = RunStep([&] { return m_query->MoveToNextValue(*m_apd, *m_ipd, stop); });
     if (result != SQL_NEED_DATA) return result;
-    m_exchange = Exchange::Wanted;
+    m_needDataState = NeedDataState::MustPut;
     if (value) *value = m_query->GetQueryExecutor()->GetToken();
     return result;
   });
@@ -637,7 +637,7 @@ SQLRETURN Statement::SQLPutData(SQLPOINTER data, SQLLEN lengthOrIndicator) {
   return RunExecution(kPutData, [&](const std::stop_token&) {
     try {
       m_query->GetQueryExecutor()->PutData(*m_apd, *m_ipd, data, lengthOrIndicator);
-      m_exchange = Exchange::Sent;
+      m_needDataState = NeedDataState::CanPut;
       return SQL_SUCCESS;
     } catch (...) {
       ReturnToQuery();

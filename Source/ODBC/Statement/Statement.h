@@ -19,11 +19,12 @@
 
 namespace Kovra::ODBC {
 
-// Behind a statement handle: prepares and executes a query and lets the application read its results.
-// StatementState.h says which function runs when.
+// The object behind a statement handle. It prepares and executes a query and lets the application read the
+// results. StatementState.h lists the functions that are allowed in each state.
 //
-// The statement's lock is held while a function runs; it comes after the connection's and before those of
-// descriptors. SQLCancel does without it.
+// The connection owns the statement, and any thread may call it. The ODBC functions hold the statement lock
+// while they run; Connection.h gives the order of the locks. SQLCancel cancels a running function without
+// taking the statement lock.
 class Statement : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
@@ -79,7 +80,7 @@ class Statement : public HandleObject, public TaskHost {
   // calls are refused.
   void Close() noexcept;
   bool IsInCursorState() const { return m_state >= StatementState::S5; }
-  bool IsInNeedDataState() const { return m_exchange != Exchange::None; }
+  bool IsInNeedDataState() const { return m_needDataState != NeedDataState::None; }
   // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
   void EndTransaction(SQLSMALLINT completionType);
   // Sets an attribute as SQLSetStmtAttr does and returns what it was. For attributes that statements inherit.
@@ -123,7 +124,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
   SQLRETURN EndCanceledWait(const StatementFunction& function);
   [[noreturn]] void ThrowCanceled();
-  void CheckExchange(const StatementFunction& function);
+  void CheckNeedDataState(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
   SQLRETURN RefuseAside(const Refusal& refusal);
 
@@ -151,7 +152,7 @@ class Statement : public HandleObject, public TaskHost {
 
   StatementAttributes m_attributes;
 
-  LightMutex m_statementLock;  // guards everything below
+  LightMutex m_statementLock;  // the statement lock; guards the next four members
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;  // null in S1 only
@@ -159,7 +160,7 @@ class Statement : public HandleObject, public TaskHost {
   // Anyone may read these.
   std::atomic<bool> m_isPrepared = false;  // by SQLPrepare, so that it outlives its results
   std::atomic<StatementState> m_state = StatementState::S1;
-  std::atomic<Exchange> m_exchange = Exchange::None;
+  std::atomic<NeedDataState> m_needDataState = NeedDataState::None;
 
   Cancellation m_cancellation;
   std::atomic<bool> m_isClosed = false;

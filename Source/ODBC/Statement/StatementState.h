@@ -4,57 +4,69 @@
 
 namespace Kovra::ODBC {
 
-// ODBC's states of a statement, by ODBC's own names.
+// The states of a statement, with the names that ODBC gives them.
 enum class StatementState {
   S1,  // allocated
-  S2,  // prepared, gives no rows
-  S3,  // prepared, gives rows
-  S4,  // executed, the current result has no rows
-  S5,  // the cursor is open and before its first row
-  S6,  // fetched with SQLFetch or SQLFetchScroll
-  S7,  // fetched with SQLExtendedFetch
+  S2,  // prepared; will not produce a result set
+  S3,  // prepared; will produce a result set
+  S4,  // executed; the current result is not a result set
+  S5,  // the cursor is open, and no row has been fetched
+  S6,  // rows were fetched with SQLFetch or SQLFetchScroll
+  S7,  // rows were fetched with SQLExtendedFetch
 };
 
-// While the application sends the values of parameters that weren't there when it executed: which call comes
-// next. ODBC counts these as states 8 to 10; here the statement keeps its state besides.
-enum class Exchange {
+// ODBC's states S8 to S10, in which the application sends data-at-execution parameters. A statement keeps its
+// StatementState while it is in one of them.
+enum class NeedDataState {
   None,
-  Begun,   // S8: SQLParamData names the first value
-  Wanted,  // S9: SQLPutData sends it
-  Sent,    // S10: either sends more, or ends the value
+  NeedData,  // S8: the application must call SQLParamData to learn which parameter comes first
+  MustPut,   // S9: it must call SQLPutData
+  CanPut,    // S10: it may send another part with SQLPutData, or end the value with SQLParamData
 };
 
-// A function of the statement, and what each state answers.
+enum StatementFunctionFlags {
+  kNoFlags = 0,
+  // The function starts a new execution. If the data source allows that while a cursor is open, the cursor is
+  // closed first.
+  kStartsExecution = 1,
+  // The function takes the execution lock and the connection lock, even with statement-level locking.
+  kLocksConnection = 2,
+  // The function needs a query from SQLPrepare, not one from SQLExecDirect or a catalog function.
+  kNeedsPrepared = 4,
+};
+
+// One row of the state table: an ODBC function of a statement, and the error that it returns in each state.
 struct StatementFunction {
   const char* name;
-  Refusal refusals[7]{};
-  bool executes = false;       // data sources may allow it although the cursor is open, which then closes
-  bool takesTurn = false;      // runs alone on its connection, even if the data source lets others run beside
-  bool needsPrepared = false;  // what SQLExecDirect or a catalog function left is not enough
-  Refusal exchangeRefusals[3] = {kSequence, kSequence, kSequence};
+  Refusal refusals[7]{};  // for S1 to S7
+  int flags = kNoFlags;
+  Refusal needDataRefusals[3] = {kSequence, kSequence, kSequence};  // for S8 to S10
 
+  bool Has(StatementFunctionFlags flag) const { return (flags & flag) != 0; }
   const Refusal& GetRefusal(StatementState state) const { return refusals[static_cast<int>(state)]; }
-  const Refusal& GetRefusal(Exchange exchange) const {
-    return exchangeRefusals[static_cast<int>(exchange) - 1];
+  const Refusal& GetRefusal(NeedDataState state) const {
+    return needDataRefusals[static_cast<int>(state) - 1];
   }
 };
 
 namespace StatementFunctions {
 
+// The cells of the table: kRuns allows the call. kSequence fails it with HY010, kTooLate with HY011, kCursor
+// with 24000 and kNoRows with 07005. kNoMore returns SQL_NO_DATA.
 inline constexpr Refusal kCursor = kErrors.wrongCursorState, kNoRows = kErrors.noColumns,
                          kNoMore = kErrors.noMoreResults;
 
 // clang-format off
 inline constexpr StatementFunction
-    //                                           S1         S2         S3         S4         S5         S6         S7
-    kCatalogFunction{"ExecuteCatalogFunction",  {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
+    //                                           S1         S2         S3         S4         S5         S6         S7        flags, then S8 to S10
+    kCatalogFunction{"ExecuteCatalogFunction",  {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, kStartsExecution | kLocksConnection},
     kCloseCursor{"SQLCloseCursor",              {kCursor,   kCursor,   kCursor,   kCursor,   kRuns,     kRuns,     kRuns}},
     kColAttribute{"SQLColAttribute",            {kSequence, kNoRows,   kRuns,     kNoRows,   kRuns,     kRuns,     kRuns}},
     kColAttributeCount{"SQLColAttribute",       {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
     kDescribeCol{"SQLDescribeCol",              {kSequence, kNoRows,   kRuns,     kCursor,   kRuns,     kRuns,     kRuns}},
     kDescribeParam{"SQLDescribeParam",          {kSequence, kRuns,     kRuns,     kSequence, kSequence, kSequence, kSequence}},
-    kExecDirect{"SQLExecDirect",                {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true},
-    kExecute{"SQLExecute",                      {kSequence, kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true, true, true},
+    kExecDirect{"SQLExecDirect",                {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, kStartsExecution | kLocksConnection},
+    kExecute{"SQLExecute",                      {kSequence, kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, kStartsExecution | kLocksConnection | kNeedsPrepared},
     kExtendedFetch{"SQLExtendedFetch",          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kSequence, kRuns}},
     kFetch{"SQLFetch",                          {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},
     kFetchScroll{"SQLFetchScroll",              {kSequence, kSequence, kSequence, kCursor,   kRuns,     kRuns,     kSequence}},
@@ -63,19 +75,19 @@ inline constexpr StatementFunction
     kMoreResults{"SQLMoreResults",              {kNoMore,   kNoMore,   kNoMore,   kRuns,     kRuns,     kRuns,     kRuns}},
     kNumParams{"SQLNumParams",                  {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
     kNumResultCols{"SQLNumResultCols",          {kSequence, kRuns,     kRuns,     kRuns,     kRuns,     kRuns,     kRuns}},
-    kParamData{"SQLParamData",                  {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}, false, true, false, {kRuns, kSequence, kRuns}},
-    kPrepare{"SQLPrepare",                      {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, true},
-    kPutData{"SQLPutData",                      {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}, false, false, false, {kSequence, kRuns, kRuns}},
+    kParamData{"SQLParamData",                  {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}, kLocksConnection, {kRuns, kSequence, kRuns}},
+    kPrepare{"SQLPrepare",                      {kRuns,     kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor}, kStartsExecution},
+    kPutData{"SQLPutData",                      {kSequence, kSequence, kSequence, kSequence, kSequence, kSequence, kSequence}, kNoFlags, {kSequence, kRuns, kRuns}},
     kRowCount{"SQLRowCount",                    {kSequence, kSequence, kSequence, kRuns,     kRuns,     kRuns,     kRuns}},
     kSetCursorAttribute{"SQLSetStmtAttr",       {kRuns,     kTooLate,  kTooLate,  kCursor,   kCursor,   kCursor,   kCursor}},
     kSetCursorName{"SQLSetCursorName",          {kRuns,     kRuns,     kRuns,     kCursor,   kCursor,   kCursor,   kCursor}},
     kSetPos{"SQLSetPos",                        {kSequence, kSequence, kSequence, kCursor,   kCursor,   kRuns,     kRuns}};
 
-// These run in every state.
+// These functions are allowed in all of S1 to S7, and the last two also in S8 to S10.
 inline constexpr StatementFunction kBindCol{"SQLBindCol"}, kBindParameter{"SQLBindParameter"}, kEndTransaction{"EndTransaction"},
     kFreeStmt{"SQLFreeStmt"}, kGetStmtAttr{"SQLGetStmtAttr"}, kSetStmtAttr{"SQLSetStmtAttr"},
-    kCancel{"SQLCancel", {}, false, false, false, {kRuns, kRuns, kRuns}},
-    kGetCursorName{"SQLGetCursorName", {}, false, false, false, {kRuns, kRuns, kRuns}};
+    kCancel{"SQLCancel", {}, kNoFlags, {kRuns, kRuns, kRuns}},
+    kGetCursorName{"SQLGetCursorName", {}, kNoFlags, {kRuns, kRuns, kRuns}};
 // clang-format on
 
 }  // namespace StatementFunctions

@@ -40,17 +40,17 @@ SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) 
   return SQL_ERROR;
 }
 
-// For the functions that take turns on their handle: waits for the call in progress, then runs the task's
-// operation, or has a worker run it. See Tasks.h for the tasks.
+// Runs an exported function as a task (see Tasks.h). Takes the handle's call lock, unless the task does
+// without it, and then runs the task's operation on this thread or hands it to a worker thread.
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) -> SQLRETURN {
-    std::unique_lock<std::mutex> turn;
-    if constexpr (Task::kTakesTurn) {
-      turn = std::unique_lock(host.GetCallLock(), std::try_to_lock);
-      if (!turn) {
+    std::unique_lock<std::mutex> callLock;
+    if constexpr (Task::kTakesCallLock) {
+      callLock = std::unique_lock(host.GetCallLock(), std::try_to_lock);
+      if (!callLock) {
         KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
-        turn.lock();
+        callLock.lock();
       }
     }
     if (host.HasPendingTask()) [[unlikely]]

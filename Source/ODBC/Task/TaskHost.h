@@ -23,10 +23,12 @@ class PendingTask : public Support::ITask {
   std::atomic<SQLRETURN> m_result = SQL_STILL_EXECUTING;
 };
 
-// The part of a connection or statement that lets DoTask run one call on it at a time. A call has its turn
-// also while it waits for the connection, when it doesn't hold the statement's lock yet. An asynchronous call
-// has it until the application has collected the result. Functions that don't go through DoTask (SQLCancel,
-// SQLGetDiagRec, attributes) never wait for it.
+// The base of Connection and Statement that lets DoTask run one call on the handle at a time.
+//
+// A synchronous call holds the call lock from start to finish, even while it waits for the connection and
+// does not hold the statement lock yet. An asynchronous call holds the call lock only to post its task and to
+// collect the result; in between, the pending task keeps other calls out. Functions that bypass DoTask (such
+// as SQLCancel and SQLGetDiagRec) and the fetch functions never take the call lock.
 class TaskHost {
  public:
   virtual ~TaskHost() = default;
@@ -55,13 +57,14 @@ class TaskHost {
   void RefuseTasks();
 
  private:
-  std::mutex m_callLock;                       // held while a call runs, but for asynchronous ones
-  std::unique_ptr<PendingTask> m_pendingTask;  // guarded by it
+  std::mutex m_callLock;                       // the call lock
+  std::unique_ptr<PendingTask> m_pendingTask;  // guarded by m_callLock
   std::atomic<bool> m_hasPendingTask = false;
   std::atomic<bool> m_isAsyncEnabled = false;
 
+  // The post lock: keeps PostTask from overlapping with RefuseTasks.
   std::mutex m_postLock;
-  bool m_refusesTasks = false;  // guarded by it
+  bool m_refusesTasks = false;  // guarded by m_postLock
 };
 
 }  // namespace Kovra::ODBC

@@ -7,7 +7,8 @@
 #include "ODBC/Connection/Connection.h"
 #include "ODBC/Statement/Statement.h"
 
-// The functions that take turns on a connection or statement.
+// The tasks that DoTask runs: one for each exported function that must be serialized on its connection or
+// statement handle, or that may run asynchronously.
 namespace Kovra::ODBC {
 
 enum class Mode {
@@ -19,7 +20,7 @@ template <auto kOperation, Mode kTaskMode = Mode::Synchronous>
 struct Task {
   using Host = HostOf<kOperation>;
   static constexpr Mode kMode = kTaskMode;
-  static constexpr bool kTakesTurn = true;
+  static constexpr bool kTakesCallLock = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Host& host, const Arguments&... arguments) {
@@ -37,10 +38,11 @@ struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
   }
 };
 
-// Applications call these for every row or value. The statement's own lock is all that they need.
+// A task that skips the call lock. Applications call these functions for every row or value, and the
+// statement lock is enough to protect them.
 template <auto kOperation>
 struct FetchTask : Task<kOperation> {
-  static constexpr bool kTakesTurn = false;
+  static constexpr bool kTakesCallLock = false;
 };
 
 // Catalog functions differ only in their arguments.
@@ -48,7 +50,7 @@ template <DSI::CatalogFunction kFunction>
 struct CatalogTask {
   using Host = Statement;
   static constexpr Mode kMode = Mode::Asynchronous;
-  static constexpr bool kTakesTurn = true;
+  static constexpr bool kTakesCallLock = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Statement& statement, const Arguments&... arguments) {
