@@ -143,7 +143,7 @@ TEST(Connect, FailsWithTheReason) {
            "AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1|KrbServiceHost=|KrbServiceName=n",
        "HY000 [Kovra][Drill] (40015)"},
       {std::string(kSample) + "AdvancedProperties=QueryTimeout=soon",
-       "HY000 [Kovra][Support] (30084) A number was expected where 'QueryTimeout=soon' stands"},
+       "HY000 [Kovra][Support] (30084) 'QueryTimeout=soon' is not a number"},
   };
   Product product;
   const auto environment = product.CreateEnvironment();

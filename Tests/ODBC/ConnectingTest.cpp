@@ -37,9 +37,9 @@ TEST_F(Connecting, TakesTheSettingsFromStringAndDSN) {
       {"DSN=Host only", "28000 08001", "", "credentials {[PWD] [UID]}"},
       {"DSN=Sample;UID=", "28000 08001", "", "{[UID]}"},
       {"DSN=None", "28000 08001", "", "{[HOST] [PWD] [UID]}"},
-      {"UID=u;PWD=p", "HY000", "", "name a DSN or a DRIVER"},
+      {"UID=u;PWD=p", "HY000", "", "include DSN or DRIVER"},
       {"DSN={Sample", "HY000", "", "connection string"},
-      {"", "HY000", "", "name a DSN or a DRIVER"},
+      {"", "HY000", "", "include DSN or DRIVER"},
   };
   for (const auto& [text, states, events, message] : cases) {
     SCOPED_TRACE(text);
