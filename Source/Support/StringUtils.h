@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -9,7 +10,8 @@
 #include <string_view>
 #include <type_traits>
 
-// What std::string doesn't offer. White space and letters are ASCII's, whatever the locale.
+// String helpers that the standard library lacks. Only ASCII characters count as white space, digits or
+// letters, in every locale.
 namespace Kovra::Support::StringUtils {
 
 constexpr std::string_view TrimLeft(std::string_view text, std::string_view blanks = " \t\n\v\f\r") {
@@ -24,24 +26,33 @@ constexpr std::string_view Trim(std::string_view text, std::string_view blanks =
 }
 
 constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-// Takes the digits off the front of the text.
+// Removes the leading digits from `text` and returns them.
 constexpr std::string_view TakeDigits(std::string_view& text) {
   const std::string_view digits(text.begin(), std::ranges::find_if_not(text, IsDigit));
   text.remove_prefix(digits.size());
   return digits;
 }
 
-constexpr char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+// Converts "A" to "Z" to lowercase and returns any other character unchanged.
+template <std::integral Char>
+constexpr Char ToLower(Char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<Char>(c - 'A' + 'a') : c;
+}
 inline std::string ToLower(std::string_view text) {
   std::string lower(text);
   for (char& c : lower) c = ToLower(c);
   return lower;
 }
 constexpr bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, [](char x, char y) { return ToLower(x) == ToLower(y); });
+  return std::ranges::equal(a, b, {}, ToLower<char>, ToLower<char>);
 }
+constexpr bool EqualsIgnoringCase(std::u16string_view a, std::u16string_view b) {
+  return std::ranges::equal(a, b, {}, ToLower<char16_t>, ToLower<char16_t>);
+}
+constexpr bool IsLetter(char16_t c) { return ToLower(c) >= u'a' && ToLower(c) <= u'z'; }
 
-// Goes on behind what it inserted, so `to` may contain `from`. Also for UTF-16.
+// Replaces every occurrence of `from` with `to`. Inserted text is not searched again, so `to` may contain
+// `from`.
 template <class Char>
 void ReplaceAll(std::basic_string<Char>& text, std::type_identity_t<std::basic_string_view<Char>> from,
                 std::type_identity_t<std::basic_string_view<Char>> to) {
@@ -56,7 +67,7 @@ void ReplaceAll(std::basic_string<Char>& text, std::type_identity_t<std::basic_s
   text = result.append(text, start);
 }
 
-// What vprintf would print.
+// Returns the string that vprintf would print, or an empty string if formatting fails.
 [[gnu::format(printf, 1, 0)]] inline std::string Format(const char* format, std::va_list arguments) {
   char* text = nullptr;
   const int length = vasprintf(&text, format, arguments);

@@ -41,9 +41,9 @@ int Sign(int n) { return (n > 0) - (n < 0); }
 std::optional<int> CompareAscii(std::u16string_view a, std::u16string_view b) {
   const auto isAscii = [](char16_t c) { return c < 0x80; };
   if (!std::ranges::all_of(a, isAscii) || !std::ranges::all_of(b, isAscii)) return std::nullopt;
-  const auto fold = [](char16_t c) { return c >= u'A' && c <= u'Z' ? c - u'A' + u'a' : int{c}; };
   const auto order = std::lexicographical_compare_three_way(
-      a.begin(), a.end(), b.begin(), b.end(), [fold](char16_t x, char16_t y) { return fold(x) <=> fold(y); });
+      a.begin(), a.end(), b.begin(), b.end(),
+      [](char16_t x, char16_t y) { return StringUtils::ToLower(x) <=> StringUtils::ToLower(y); });
   return (order > 0) - (order < 0);
 }
 

@@ -5,10 +5,14 @@
 #include <vector>
 
 #include "DriverSupport/GeneralUtils/DSSqlText.h"
+#include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
 namespace {
 
+using Support::StringUtils::EqualsIgnoringCase;
+using Support::StringUtils::IsLetter;
+using Support::StringUtils::ToLower;
 using Text = std::u16string_view;
 
 constexpr struct {
@@ -56,9 +60,6 @@ constexpr Text kEscapeOnlyFunctions[] = {u"CURDATE", u"CURTIME", u"IFNULL", u"LC
 
 constexpr Text kBlanks = u" \v\n\t\r\f";
 
-constexpr char16_t ToUpper(char16_t c) { return c >= u'a' && c <= u'z' ? c - u'a' + u'A' : c; }
-bool EqualsIgnoringCase(Text text, Text capitals) { return std::ranges::equal(text, capitals, {}, ToUpper); }
-
 Text GetDrillTypeName(Text name) {
   const auto* row =
       std::ranges::find_if(kTypeNames, [&](const auto& type) { return EqualsIgnoringCase(name, type.odbc); });
@@ -73,9 +74,7 @@ std::size_t SkipBlanks(Text sql, std::size_t at) {
 // Returns the keyword or name that begins at a position; it is empty if none does.
 Text GetWord(Text sql, std::size_t at) {
   const Text rest = sql.substr(at);
-  const auto isInWord = [](char16_t c) {
-    return (ToUpper(c) >= u'A' && ToUpper(c) <= u'Z') || (c >= u'0' && c <= u'9') || c == u'_';
-  };
+  const auto isInWord = [](char16_t c) { return IsLetter(c) || (c >= u'0' && c <= u'9') || c == u'_'; };
   return {rest.begin(), std::ranges::find_if_not(rest, isInWord)};
 }
 
@@ -208,7 +207,7 @@ class Rewriter {
 
 Support::kovra_wstring RewriteFunctionEscapes(const Support::kovra_wstring& sql,
                                               std::string_view identifierQuote) {
-  if (std::ranges::search(sql.GetView(), Text(u"SELECT"), {}, ToUpper).empty()) return sql;
+  if (std::ranges::search(sql.GetView(), Text(u"select"), {}, ToLower<char16_t>).empty()) return sql;
   Rewriter rewriter(sql.GetView(), identifierQuote == "[");
   return rewriter.Run() ? Support::kovra_wstring(rewriter.TakeResult()) : sql;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DriverSupport/GeneralUtils/DSSqlText.h"
+#include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -54,13 +55,9 @@ std::size_t SkipBlanks(Text sql, std::size_t at) {
   return at;
 }
 
-// `word` is in capitals.
+// Returns whether `sql` starts with `word`, ignoring case.
 bool StartsWith(Text sql, Text word) {
-  const auto isSame = [](char16_t c, char16_t capital) {
-    return c == capital || (c >= u'a' && c <= u'z' && c - u'a' + u'A' == capital);
-  };
-  return sql.size() >= word.size() && std::equal(word.begin(), word.end(), sql.begin(),
-                                                 [&](char16_t w, char16_t c) { return isSame(c, w); });
+  return Support::StringUtils::EqualsIgnoringCase(sql.substr(0, word.size()), word);
 }
 
 // Removes the semicolons that end a statement, and the comments behind them.

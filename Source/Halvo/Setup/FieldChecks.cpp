@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "Support/StringUtils.h"
+
 namespace Kovra::Halvo::FieldChecks {
 namespace {
 
+using Support::StringUtils::IsLetter;
 using Text = std::u16string_view;
 
 constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
-constexpr bool IsLetter(char16_t c) { return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z'); }
 constexpr bool IsAlphanumeric(char16_t c) { return IsDigit(c) || IsLetter(c); }
 constexpr bool IsOneOf(char16_t c, Text characters) { return characters.find(c) != Text::npos; }
 
