@@ -8,12 +8,12 @@
 
 namespace Kovra::Support {
 
-// The value of an ODBC attribute or of a data source's property: text, a pointer, or an integer of the exact
-// type that its constructor was given. A plain value: stores keep it, hand out copies and need no locks for
-// readers. The native kinds are as wide as SQLLEN and SQLULEN.
+// The value of an ODBC attribute or of a data source property: a string, a pointer, or an integer of exactly
+// the type that was passed to the constructor. The "native" integers are as wide as SQLLEN and SQLULEN. This
+// is a value type, and threads may read one object concurrently.
 class AttributeData {
  public:
-  // In the order of the numbers that ODBC attribute tables use.
+  // GetType derives these values from the order of the alternatives of m_value. The value 1 is unused.
   enum class Type {
     Pointer = 0,
     WString = 2,
@@ -25,6 +25,7 @@ class AttributeData {
     UIntNative = 8
   };
 
+  // The Type that holds a value of the C++ type T.
   template <class T>
   static constexpr Type kTypeOf = [] {
     if constexpr (std::is_pointer_v<T>) return Type::Pointer;
@@ -47,7 +48,7 @@ class AttributeData {
 
   Type GetType() const { return static_cast<Type>(m_value.index() ? m_value.index() + 1 : 0); }
 
-  // Throw InvalidOperationException unless the value is of just that type.
+  // These getters throw InvalidOperationException unless the value has exactly the requested type.
   template <class T>
   const T& GetValue() const {
     return Get<T>("GetValue");
@@ -59,9 +60,9 @@ class AttributeData {
   std::int16_t GetInt16Value() const { return Get<std::int16_t>("GetInt16Value"); }
   std::uint16_t GetUInt16Value() const { return Get<std::uint16_t>("GetUInt16Value"); }
   std::int64_t GetIntNativeValue() const { return Get<std::int64_t>("GetIntNativeValue"); }
-  // Reads pointers and 32-bit unsigned numbers too.
+  // Returns a native unsigned integer, a 32-bit unsigned integer or a pointer. Throws for other types.
   std::uint64_t GetUIntNativeValue() const;
-  // Reads every kind of integer.
+  // Returns an integer of any type. Throws for a string or a pointer.
   std::int64_t GetIntegerValue() const;
 
  private:

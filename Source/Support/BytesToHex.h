@@ -5,8 +5,8 @@
 
 namespace Kovra::Support {
 
-// Writes two upper-case hexadecimal digits for each byte, without a terminator. The caller provides the room.
-// With `reversed`, the bytes are taken from the last to the first.
+// Writes two uppercase hexadecimal digits for each byte, without a terminator. `out` must hold 2 * `count`
+// characters. If `reversed` is true, the last byte is written first.
 inline void BytesToHex(const void* bytes, std::size_t count, char* out, bool reversed = false) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   for (std::size_t i = 0; i < count; ++i) {

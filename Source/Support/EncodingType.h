@@ -4,8 +4,8 @@
 
 namespace Kovra::Support {
 
-// Names an encoding of text: an index into the table of converter names in EncodingTraits.cpp. The named ones
-// are those that code mentions; every index of the table is a valid value.
+// Identifies a character encoding by its index in the table in EncodingTraits.cpp. Every index of that table
+// is a valid value; only the encodings that the code refers to have an enumerator.
 enum class EncodingType : std::int32_t {
   None = -1,
   Utf8 = 0,
@@ -21,7 +21,7 @@ enum class EncodingType : std::int32_t {
 
 inline constexpr std::int32_t kEncodingCount = 140;
 
-// Stands for a length where text ends with a code unit of zero, as ODBC's SQL_NTS does.
+// The length to pass for a string that ends with a zero code unit. It equals ODBC's SQL_NTS.
 inline constexpr std::int32_t kNullTerminated = -3;
 
 }  // namespace Kovra::Support

@@ -4,17 +4,17 @@
 
 namespace Kovra::Support {
 
-// What a data source can learn of the driver's threads and calls.
+// The events that the driver reports to a data source's EventHandler.
 enum class Event : std::int32_t {
-  ThreadBegin = 0,
-  ThreadEnd = 1,
-  EnvironmentUsed = 2,  // a call works with this IEnvironment,
-  ConnectionUsed = 3,   // this IConnection
-  StatementUsed = 4,    // or this IStatement
-  CallEnd = 5           // of the function with this SQL_API number
+  ThreadBegin = 0,      // A thread of the pool has started.
+  ThreadEnd = 1,        // A thread of the pool is about to end.
+  EnvironmentUsed = 2,  // An ODBC call uses an environment. The value is the address of the IEnvironment.
+  ConnectionUsed = 3,   // An ODBC call uses a connection. The value is the address of the IConnection.
+  StatementUsed = 4,    // An ODBC call uses a statement. The value is the address of the IStatement.
+  CallEnd = 5           // An ODBC call ends. The value is the function's SQL_API_* number.
 };
 
-// Called on the thread that it is about. `value` is 0, the address of the object or the number.
+// Receives an event on the thread where it happens. `value` is 0 for the two thread events.
 using EventHandler = void (*)(Event event, std::uintptr_t value);
 
 }  // namespace Kovra::Support

@@ -25,6 +25,7 @@ void ILogger::Log(LogLevel level, const char* nameSpace, const char* className, 
   va_start(arguments, format);
   const std::string message = StringUtils::Format(format, arguments);
   va_end(arguments);
+  // The trace level for each LogLevel, from Off to Trace.
   static constexpr std::int32_t kTraceLevels[] = {1, 1, 1, 2, 3, 3, 4};
   WriteToTrace(kTraceLevels[static_cast<int>(level)], nameSpace, className, functionName, message);
   if (IsOn(level)) Write(level, nameSpace, className, functionName, message);

@@ -11,8 +11,9 @@ class ErrorException;
 
 enum class LogLevel { Off = 0, Fatal = 1, Error = 2, Warning = 3, Info = 4, Debug = 5, Trace = 6 };
 
-// Where every layer writes what it does. The same lines go to the trace, if that is on. A line is formatted
-// only when one of the two wants it, and once. Implementations must take lines from several threads.
+// The log that all layers write to. Each line also goes to the trace (see Trace.h) if tracing is on. A line
+// is formatted only if the log or the trace needs it. Any thread may log, so implementations must be
+// thread-safe.
 class ILogger {
  public:
   virtual ~ILogger() = default;
@@ -20,31 +21,31 @@ class ILogger {
   LogLevel GetLogLevel() const { return m_level.load(std::memory_order_relaxed); }
   void SetLogLevel(LogLevel level) { m_level = level; }
   bool IsOn(LogLevel level) const { return level <= GetLogLevel(); }
-  // By the log or by the trace.
+  // Returns whether the log or the trace may need a line of this level.
   bool IsWanted(LogLevel level) const { return IsTraceOn() || IsOn(level); }
 
-  // See KOVRA_LOG for lines whose arguments take time to make.
+  // Logs a printf-style message. Use KOVRA_LOG if the arguments are expensive to compute.
   [[gnu::format(printf, 6, 7)]] void Log(LogLevel level, const char* nameSpace, const char* className,
                                          const char* functionName, const char* format, ...);
   void LogFunctionEntrance(const char* nameSpace, const char* className, const char* functionName) {
     if (IsWanted(LogLevel::Trace)) WriteEntrance(nameSpace, className, functionName);
   }
-  // For what every log begins with, such as versions: written whatever the level, unless that is off.
+  // Logs an introductory line, such as a version number. The line is written at every level except Off.
   void LogHeader(const char* nameSpace, const char* className, const char* functionName,
                  const std::string& message) {
     if (IsOn(LogLevel::Fatal)) Write(LogLevel::Info, nameSpace, className, functionName, message);
   }
-  // As an error.
+  // Logs the exception at the level Error.
   void LogException(const char* nameSpace, const char* className, const char* functionName,
                     const ErrorException& exception);
 
  protected:
   explicit ILogger(LogLevel level) : m_level(level) {}
 
-  // Called only for levels that are on.
+  // Writes one line. The caller has already checked the log level.
   virtual void Write(LogLevel level, const char* nameSpace, const char* className, const char* functionName,
                      const std::string& message) = 0;
-  // What the log says of an exception. Implementations that know the messages override it.
+  // Returns the log text for an exception. A logger that can look up message texts overrides this.
   virtual std::string Describe(const ErrorException& exception) const;
 
  private:
@@ -55,5 +56,5 @@ class ILogger {
 
 }  // namespace Kovra::Support
 
-// ILogger::Log, but makes its arguments only if the line is wanted.
+// Calls ILogger::Log, but evaluates the message's arguments only if the log or the trace needs the line.
 #define KOVRA_LOG(log, level, ...) ((log).IsWanted(level) ? (log).Log(level, __VA_ARGS__) : void())

@@ -8,7 +8,8 @@
 
 namespace Kovra::Support {
 
-// Turns a message key into the text that a user reads.
+// Looks up the localized text of a diagnostic message by its key, and inserts the parameters. Any thread may
+// call it.
 class IMessageSource {
  public:
   struct Message {

@@ -4,8 +4,8 @@
 
 namespace Kovra::Support {
 
-// Takes what the application shall read as diagnostic records of a handle. May be called from any thread.
-// An ErrorException carries everything that a record can hold; its state says which SQLSTATE it gets.
+// Receives errors and warnings, which become the diagnostic records of an ODBC handle. The ErrorException
+// carries the SQLSTATE and the other fields of the record. Any thread may call a listener.
 class IWarningListener {
  public:
   virtual ~IWarningListener() = default;

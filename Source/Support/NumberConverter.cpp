@@ -16,8 +16,9 @@ namespace {
 
 using StringUtils::IsDigit;
 
-// Tells apart the two ways out of a double's range, which std::from_chars doesn't: whether the first digit
-// that isn't zero stands left of the point once the exponent has moved it. `number` is well-formed.
+// Returns true if a well-formed number outside the range of double overflows, and false if it underflows.
+// std::from_chars reports both with the same error. The number overflows if its first nonzero digit is left
+// of the decimal point after the exponent has been applied.
 bool IsTooLarge(std::string_view number) {
   const std::size_t exponentAt = std::min(number.find_first_of("eE"), number.size());
   const std::string_view digits = number.substr(0, exponentAt);
@@ -97,12 +98,12 @@ std::size_t ConvertDoubleToString(double number, char* buffer, int significantDi
   constexpr double kLargestFixed = 2147483647;
   const int precision = std::clamp(significantDigits, 1, 15);
   const double magnitude = std::fabs(number);
-  if (magnitude == 0 || std::isnan(number)) number = magnitude;  // these have no sign
+  if (magnitude == 0 || std::isnan(number)) number = magnitude;  // Zero and NaN are written without a sign.
 
   char text[64];
   char* end = text;
   if (magnitude >= kPowers[precision] && magnitude <= kLargestFixed) {
-    // Zeros after the point aren't significant, all digits before it are shown.
+    // Leading zeros of a fraction don't count as significant digits. The integer part is never shortened.
     int decimals = precision;
     if (magnitude >= 1) {
       decimals = std::max(0, precision - GetNumberOfDigits(static_cast<std::uint32_t>(magnitude)));
@@ -115,11 +116,11 @@ std::size_t ConvertDoubleToString(double number, char* buffer, int significantDi
       if (end[-1] == '.') --end;
     }
     const std::ptrdiff_t longest = (precision <= 7 ? 13 : 23) + (number < 0);
-    if (magnitude < 1 && end - text > longest) end = text;
+    if (magnitude < 1 && end - text > longest) end = text;  // Too long: use an exponent instead.
   }
   if (end == text) {
     end = std::to_chars(text, std::end(text), number, std::chars_format::general, precision).ptr;
-    // Exponents have three digits.
+    // Pad a two-digit exponent to three digits.
     if (end - text > 4 && end[-4] == 'e') {
       end[0] = end[-1];
       end[-1] = end[-2];

@@ -7,13 +7,13 @@
 
 #include "Support/kovra_wstring.h"
 
-// Numbers to decimal text and back, the same in every locale. T is any integer type.
+// Converts between numbers and decimal strings, independently of the locale.
 //
-// "Strict" asks for text that is a number and nothing else; otherwise the number ends where the text stops
-// being one, and is 0 when there is none. What can't be converted throws a NumberConversionException.
+// If `strict` is true, the whole string must be a number. Otherwise parsing stops at the first character that
+// is not part of the number, and a string without a number gives 0. Failures throw NumberConversionException.
 namespace Kovra::Support::NumberConverter {
 
-// An optional sign and digits; blanks are not skipped.
+// Parses an optional sign followed by digits, without skipping white space. Throws if T can't hold the value.
 template <std::integral T>
 T ConvertStringToInteger(std::string_view text, bool strict);
 template <std::integral T>
@@ -21,8 +21,9 @@ T ConvertWStringToInteger(const kovra_wstring& text, bool strict) {
   return ConvertStringToInteger<T>(text.GetAsUtf8(), strict);
 }
 
-// Correctly rounded. Leading blanks are skipped; "INF" (or more of "INFINITY"), "-INF" and "NaN" are numbers
-// too, in capitals only as here. What is too large is infinite, what is too small is zero.
+// Parses a floating-point number with correct rounding, and skips white space before it. Overflow gives
+// infinity, and underflow gives zero. Also accepts "NaN" and any prefix of "INFINITY" from "INF" on, the
+// latter with an optional "-". These words are case-sensitive.
 double ConvertStringToFloatingPoint(std::string_view text, bool strict);
 
 template <std::integral T>
@@ -30,7 +31,7 @@ kovra_wstring ConvertIntegerToWString(T number) {
   return std::to_string(number);
 }
 
-// Without the sign; 0 has one digit.
+// Returns the number of decimal digits, not counting the sign. Zero has one digit.
 template <std::integral T>
 constexpr int GetNumberOfDigits(T number) {
   auto rest = static_cast<std::make_unsigned_t<T>>(number);
@@ -40,10 +41,11 @@ constexpr int GetNumberOfDigits(T number) {
   return digits;
 }
 
-// The room that the text of every double needs, with its terminator.
+// The buffer size that ConvertDoubleToString needs for any double, including the terminator.
 inline constexpr std::size_t kDoubleTextSize = 25;
-// Writes the number with up to 15 significant digits (7 for a REAL, 15 for a DOUBLE) and a terminator, and
-// returns the length: 1234.568, 0.00000014, 3e+010.
+// Writes the number and a terminator to `buffer`, and returns the length without the terminator.
+// `significantDigits` is 7 for a REAL and 15, the maximum, for a DOUBLE. Examples: 1234.568, 0.00000014,
+// 3e+010.
 std::size_t ConvertDoubleToString(double number, char* buffer, int significantDigits);
 
 }  // namespace Kovra::Support::NumberConverter

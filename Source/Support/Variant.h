@@ -8,8 +8,9 @@
 
 namespace Kovra::Support {
 
-// The value of a setting. It is kept as text, whatever it was made from, and every typed read parses that
-// text: a number that was written as text is as good as one that was not.
+// The value of a setting. It is always stored as a string, and each typed getter parses that string, so
+// Variant("5") and Variant(5u) give the same results. GetType returns the type that was passed to the
+// constructor.
 class Variant {
  public:
   enum class Type {
@@ -38,17 +39,17 @@ class Variant {
   const kovra_wstring& GetWStringValue() const { return m_text; }
   std::string GetStringValue() const { return m_text.GetAsUtf8(); }
 
-  // Throw a NumberConversionException when the text is not a number of that type.
+  // These getters throw NumberConversionException if the string is not a number of the requested type.
   std::int16_t GetInt16Value() const { return Parse<std::int16_t>(); }
   std::int32_t GetInt32Value() const { return Parse<std::int32_t>(); }
   std::uint16_t GetUInt16Value() const { return Parse<std::uint16_t>(); }
   std::uint32_t GetUInt32Value() const { return Parse<std::uint32_t>(); }
   std::uint64_t GetUInt64Value() const { return Parse<std::uint64_t>(); }
 
-  // False for no text, "0", "f", "n", "false" and "no" in any case; everything else means yes.
+  // Returns false for NULL, "", "0", "f", "n", "false" and "no", ignoring case, and true for any other value.
   bool GetBoolValue() const;
 
-  // Compares the texts only.
+  // Compares the strings and ignores the types.
   friend bool operator==(const Variant& a, const Variant& b) { return a.m_text == b.m_text; }
 
  private:

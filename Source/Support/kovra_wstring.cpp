@@ -23,10 +23,10 @@ std::int32_t ToIcuLength(std::size_t length) {
   return static_cast<std::int32_t>(length);
 }
 
-// A read-only view for ICU's classes.
+// Returns a read-only ICU string that refers to `text` without copying it.
 icu::UnicodeString Alias(std::u16string_view text) { return {false, text.data(), ToIcuLength(text.size())}; }
 
-// Languages with a dotless i tell "I" from "i" also where case doesn't matter.
+// In Turkish and Azerbaijani, "I" and "i" are different letters even in a case-insensitive comparison.
 std::uint32_t GetCaseFoldOptions() {
   static const bool isTurkic = [] {
     const std::string_view language = icu::Locale::getDefault().getLanguage();
@@ -37,7 +37,7 @@ std::uint32_t GetCaseFoldOptions() {
 
 int Sign(int n) { return (n > 0) - (n < 0); }
 
-// Without regard to case. Nothing if there are other characters, for which this isn't enough.
+// Compares two ASCII strings, ignoring case. Returns nullopt if either has other characters, which need ICU.
 std::optional<int> CompareAscii(std::u16string_view a, std::u16string_view b) {
   const auto isAscii = [](char16_t c) { return c < 0x80; };
   if (!std::ranges::all_of(a, isAscii) || !std::ranges::all_of(b, isAscii)) return std::nullopt;
@@ -47,7 +47,8 @@ std::optional<int> CompareAscii(std::u16string_view a, std::u16string_view b) {
   return (order > 0) - (order < 0);
 }
 
-// Runs a case mapping of ICU, which takes a locale or an option. The result can be longer than the text.
+// Applies one of ICU's case-mapping functions, whose `option` is a locale name or a set of flags. If the
+// result is longer than the input, the first call only measures it.
 template <class Function, class Option>
 void MapCase(std::u16string& text, Function map, Option option) {
   std::u16string mapped(text.size(), u'\0');
@@ -59,7 +60,7 @@ void MapCase(std::u16string& text, Function map, Option option) {
   text = std::move(mapped);
 }
 
-// ICU takes a null name for its default locale.
+// A null name selects ICU's default locale.
 const char* GetLocaleName(LocaleMode mode) { return mode == LocaleMode::Default ? nullptr : "en_US"; }
 
 }  // namespace
@@ -186,7 +187,8 @@ void kovra_wstring::GetNextToken(kovra_wstring& token, std::int64_t& position,
     }
     const std::u16string_view piece = GetView().substr(position, end - position);
     text += piece;
-    // Only the first backslash counts: in x\y\,z the comma separates.
+    // A backslash escapes the separator only if it is the first backslash in this piece of the token. In
+    // x\y\,z the comma is therefore still a separator.
     const bool isEscaped = !piece.empty() && piece.find(u'\\') == piece.size() - 1;
     position = end + separator.GetLength();
     if (!isEscaped) break;

@@ -28,7 +28,7 @@ constexpr DSCommonSetting kCommonSettings[] = {
 };
 
 struct SettingSource {
-  const char* name;  // for the log
+  const char* name;  // Names the source in the log.
   std::function<std::optional<kovra_wstring>(const kovra_wstring& key)> read;
 };
 
@@ -39,7 +39,7 @@ class SettingLookup {
                 Support::ILogger& log)
       : m_key(key), m_properties(properties), m_log(log) {}
 
-  // The first placeholder of the format gets the key.
+  // Logs a debug line. The first placeholder of `format` receives the key, and the others receive `names`.
   template <class... Names>
   void Log(const char* format, Names... names) const {
     KOVRA_LOG(m_log, Support::LogLevel::Debug, "Kovra::DriverSupport", "DSConnectionUtils", "ReadSetting",

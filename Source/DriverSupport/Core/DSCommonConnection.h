@@ -11,25 +11,29 @@
 
 namespace Kovra::DriverSupport {
 
-// A setting that every product has.
+// Describes a connection setting that every product supports.
 struct DSCommonSetting {
   const char16_t* key;
-  std::string_view byDefault, meaning;  // for SETTINGS.md
-  const char* name = nullptr;           // of what it limits the length, if it does
-  DSI::UInt16Property property{};       // that limit
+  std::string_view byDefault, meaning;  // The setting's row in SETTINGS.md.
+  // These two members are set only for settings that limit the length of an identifier.
+  const char* name = nullptr;      // The kind of identifier, such as "table", for the log.
+  DSI::UInt16Property property{};  // The connection property that reports the limit.
 };
 
-// Where such settings are looked for.
+// Controls where DSCommonConnection::ReadSetting looks for a setting.
 struct DSConnectionSettingProperties {
-  // Other names, which are tried in this order where the setting itself is missing.
+  // The alternative keys of each setting. They are tried in order if the setting's own key is missing.
   std::map<Support::kovra_wstring, std::vector<Support::kovra_wstring>, DSI::SettingKeyLess> aliases;
-  // Also among the settings of the whole driver, as if the product setting of that name were 1.
+  // If true, the driver-wide settings are searched too. The product setting UseDriverWideConfigurations=1 has
+  // the same effect.
   bool useDriverWideConfigurations = false;
-  bool driverWideFirst = false;  // these count before those of the connection
+  // If true and the driver-wide settings are searched, they take precedence over the connection's settings.
+  bool driverWideFirst = false;
 };
 
-// The connection that products derive from. It takes care of the settings that every product has: the longest
-// names that the application shall expect (MaxCatalogNameLen, ...), and IgnoreTransactions.
+// The base class of a product's connection. It handles the settings that all products share:
+// IgnoreTransactions, and the maximum identifier lengths that SQLGetInfo reports (MaxCatalogNameLen and
+// others). Ownership and threading are those of DSI::IConnection.
 class DSCommonConnection : public DSI::DSIConnection {
  public:
   using DSIConnection::DSIConnection;
@@ -39,7 +43,8 @@ class DSCommonConnection : public DSI::DSIConnection {
   void Connect(const DSI::DSIConnSettingRequestMap& settings) final;
   void UpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& settings,
                                 DSI::DSIConnSettingResponseMap& response) final;
-  // For applications that insist on transactions: they may switch auto-commit off, which changes nothing.
+  // Returns whether IgnoreTransactions is set. An application may then turn off autocommit, which has no
+  // effect.
   bool IsIgnoringTransactions() const { return m_ignoreTransactions; }
 
  protected:
@@ -47,12 +52,13 @@ class DSCommonConnection : public DSI::DSIConnection {
       const DSI::DSIConnSettingRequestMap& /*settings*/) {
     return {};
   }
-  // Looks there. Nothing if it isn't set; a value that is empty is set.
+  // Returns the value of a setting from the sources that `properties` selects, or nullopt if it isn't set. An
+  // empty value counts as set.
   std::optional<Support::kovra_wstring> ReadSetting(const Support::kovra_wstring& key,
                                                     const DSI::DSIConnSettingRequestMap& settings,
                                                     const DSConnectionSettingProperties& properties);
 
-  // The product's part of each.
+  // The product implements these functions. Connect, UpdateConnectionSettings and DoReset call them.
   virtual void HandleConnect(const DSI::DSIConnSettingRequestMap& settings) = 0;
   virtual void HandleUpdateConnectionSettings(const DSI::DSIConnSettingRequestMap& settings,
                                               DSI::DSIConnSettingResponseMap& response) = 0;

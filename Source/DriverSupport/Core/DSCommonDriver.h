@@ -4,7 +4,7 @@
 
 namespace Kovra::DriverSupport {
 
-// The driver that products derive from who use this layer's connection, DSCommonConnection.
+// The base class of a product's driver. All connections of that product must derive from DSCommonConnection.
 class DSCommonDriver : public DSI::DSIDriver {
  public:
   std::unique_ptr<DSI::ODBCSemantics> CreateODBCSemantics() override;

@@ -13,7 +13,7 @@ using Text = std::u16string_view;
 
 bool IsDelimiter(char16_t c) { return Text(u"\t\n\v\f\r (,<=>").find(c) != Text::npos; }
 
-// Names with dots between them. Dots inside quotes don't count.
+// Scans a qualified name such as a.b.c, which starts at `begin`. Dots inside quoted identifiers don't count.
 struct CompoundName {
   std::size_t end, dotCount = 0, firstDot = 0;
 

@@ -6,11 +6,11 @@
 
 namespace Kovra::DriverSupport::DSCatalogStripUtil {
 
-// Whether a name, without its quotes, is that of a catalog. Asked only about the first of three names.
+// Returns whether `name` is a catalog. It is called with the first part of a three-part name, without quotes.
 using IsCatalog = std::function<bool(const Support::kovra_wstring& name)>;
 
-// Applications write catalog.schema.table, but the server knows only schema.table: takes the catalogs out of
-// a query. Literals and comments stay as they are, and so does everything inside quoted names.
+// Returns the query with each catalog.schema.table shortened to schema.table, for a server that doesn't
+// accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged.
 Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, const IsCatalog& isCatalog);
 
 }  // namespace Kovra::DriverSupport::DSCatalogStripUtil

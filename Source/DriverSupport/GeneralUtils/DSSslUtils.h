@@ -5,18 +5,20 @@
 
 namespace Kovra::DriverSupport {
 
-// The lowest protocol version that a secure connection may have.
+// The minimum protocol version of a TLS connection.
 enum class TlsVersion { Tls10 = 0, Tls11 = 1, Tls12 = 2, Unrestricted = 3, Tls13 = 4 };
 
 namespace DSSslUtils {
 
-// Understands "1.2", "2" and "unrestricted". `otherwise` is the answer to a text that names no version.
+// Parses "1.0" to "1.3", the short forms "0" to "2", or "unrestricted". Returns `otherwise` for any other
+// string.
 TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise);
 
 // Returns "1.2", for example, or an empty string for Unrestricted.
 std::string TlsVersionToString(TlsVersion version);
 
-// Says that the server offers no version that high. The messages of that component have the text.
+// Throws the error for a server that doesn't support the minimum version. The message text is looked up in
+// the message file of `component`.
 [[noreturn]] void ThrowTlsVersionError(TlsVersion minimum, std::int32_t component);
 
 }  // namespace DSSslUtils

@@ -23,15 +23,16 @@ namespace {
 namespace StringUtils = Support::StringUtils;
 using Settings = std::map<std::string, std::string>;
 
+// Collects the settings of a product definition.
 class DefinitionReader : public Support::XmlReader {
  public:
-  // The settings before the first fault, if the document has one.
+  // Returns the document's settings. If the XML is malformed, returns those that precede the error.
   static Settings Read(const std::string& document) {
     DefinitionReader reader;
     try {
       reader.XmlReader::Read(document);
     } catch (const std::exception& exception) {
-      KOVRA_TRACE(1, "The product definition is broken: %s", exception.what());
+      KOVRA_TRACE(1, "The product definition is malformed: %s", exception.what());
     }
     return std::move(reader.m_settings);
   }
@@ -43,7 +44,7 @@ class DefinitionReader : public Support::XmlReader {
   }
   void AddText(std::string_view text) override { m_value += text; }
   void EndElement() override {
-    if (m_key.empty()) return;  // the end of an element with children
+    if (m_key.empty()) return;  // An element with children is not a setting.
     m_settings[std::exchange(m_key, {})] = StringUtils::Trim(m_value);
   }
 
@@ -51,10 +52,11 @@ class DefinitionReader : public Support::XmlReader {
   std::string m_key, m_value;
 };
 
+// The process-wide state of DSProductHelper.
 struct Product {
-  std::mutex lock;  // guards everything below
+  std::mutex lock;  // Guards the members below.
   ProductInfo info;
-  // Read when the first is needed, then kept.
+  // Both maps are loaded on first use and then cached.
   std::optional<Settings> settings;
   std::optional<Support::SettingMap> driverWideSettings;
 
@@ -70,6 +72,7 @@ ProductInfo GetProductInfo() {
   return product.info;
 }
 
+// Returns the driver name in lowercase, without the characters that are unsuitable for a file name.
 std::string GetSanitizedDriverName() {
   std::string name = StringUtils::ToLower(DSProductHelper::GetDriverName());
   std::erase_if(name, [](char c) { return std::strchr("#%&{}\\<>*?/$!'\":@+`|= \v\n\t\r\f", c) != nullptr; });

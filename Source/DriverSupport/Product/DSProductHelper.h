@@ -11,48 +11,53 @@
 
 namespace Kovra::DriverSupport {
 
-// What a product says of itself when it starts.
+// The identity that a product registers at startup.
 struct ProductInfo {
-  std::string definitionFile;  // in the folder of this library, unless it is a whole path
+  std::string definitionFile;  // A relative path refers to the folder of this library.
   std::string vendorName;
   std::string driverName;
   std::string version;
 };
 
-// Who this driver is: told by the product, corrected by the settings in the product-definition document.
-// Texts are UTF-8. Any thread may ask.
+// Provides the product's name, version and settings. Values in the product definition, an XML file, take
+// precedence over those in ProductInfo. Strings are UTF-8. Any thread may call these functions.
 namespace DSProductHelper {
 
-// Also tells the setting reader where this product's settings lie.
+// Registers the product, and points KovraSettingReader to the product's registry key.
 void SetProductInfo(ProductInfo info);
 
-// The text of a setting in the product-definition document, empty if it isn't there. Every element without
-// children is a setting:
+// Returns a setting from the product definition, or an empty string if it is missing. Every XML element
+// without children is a setting:
 //   <product>
 //     <ssl-support>1</ssl-support>
 std::string GetProductSetting(const std::string& key);
-// The same, or another text where that is empty.
+// Returns a setting from the product definition, or `otherwise` if it is missing or empty.
 std::string GetProductSetting(const std::string& key, const std::string& otherwise);
 
 std::string GetVendorName();
 std::string GetDriverName();
 std::string GetDriverVersion();
-std::string GetVendorDriverPath();   // "Vendor\Driver"
-std::string GetDriverRegistryKey();  // of the settings that hold for every connection
-// One of them: from the section "Driver" of the settings' ini file, else from that key.
+// Returns the vendor name and the driver name in the form "Vendor\Driver".
+std::string GetVendorDriverPath();
+// Returns the registry key of the driver-wide settings.
+std::string GetDriverRegistryKey();
+// Returns the driver-wide value of a connection setting, or nullopt if it has none. The section [Driver] of
+// the driver's ini file takes precedence over the machine's registry file. The user's registry file is not
+// read.
 std::optional<Support::kovra_wstring> GetDriverWideSetting(const Support::kovra_wstring& key);
+// Returns true unless the product setting access-mode is "rw".
 bool IsReadOnly();
 
-// The texts of dialogs.
+// Returns a string of the setup dialogs. Throws ErrorException if the id is unknown.
 Support::kovra_wstring LoadStringResource(StringId id);
 
-// Names of log files.
+// These functions return the names of the log files, without a folder.
 std::string GetDriverLogFileName();
 std::string GetConnectionLogFileName(std::uint64_t number);
 
-// Writes that file, or events if the setting LogType is "ETW".
+// Creates a logger that writes to the named file, or an EtwLogger if the setting LogType is "ETW".
 std::unique_ptr<Support::ILogger> CreateLogger(const std::string& fileName);
-// Marks the events of a log, if it writes events.
+// Sets the activity id of an EtwLogger. Does nothing for other loggers.
 void SetLoggerActivityId(const std::string& activityId, Support::ILogger& log);
 void LogProductInfo(Support::ILogger& log);
 

@@ -13,7 +13,7 @@
 namespace Kovra::Support {
 namespace {
 
-// A file without a name. Other than a pipe it takes any text at once, whether somebody reads it or not.
+// Returns an in-memory file that holds `text`, or -1 on failure. A pipe could block until the child reads it.
 int MakeInput(const std::string& text) {
   const int file = memfd_create("input", MFD_CLOEXEC);
   if (file < 0) return -1;
@@ -28,7 +28,8 @@ int Spawn(const char* path, int input) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&actions, 3);  // the host's files are none of its business
+  // The child must not inherit the application's open files.
+  posix_spawn_file_actions_addclosefrom_np(&actions, 3);
 
   posix_spawnattr_t attributes;
   posix_spawnattr_init(&attributes);
@@ -66,7 +67,8 @@ bool ChildProcess::IsRunning() const {
   pollfd end = {m_descriptor, POLLIN, 0};
   if (poll(&end, 1, 0) == 0) return true;
   siginfo_t info;
-  waitid(P_PIDFD, static_cast<id_t>(m_descriptor), &info, WEXITED | WNOHANG);  // unless the host did so
+  // Reap the child. This fails harmlessly if the application has already reaped it.
+  waitid(P_PIDFD, static_cast<id_t>(m_descriptor), &info, WEXITED | WNOHANG);
   return false;
 }
 

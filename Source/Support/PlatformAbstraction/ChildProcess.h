@@ -6,10 +6,11 @@
 
 namespace Kovra::Support {
 
-// Another program that this process has started. It goes on when this object goes.
+// A handle to a child process. Destroying the handle doesn't stop the process. One thread at a time may use
+// it.
 class ChildProcess {
  public:
-  // The program gets no arguments, and `input` as its whole standard input. Nothing if it can't be started.
+  // Starts a program without arguments and passes `input` as its standard input. Returns nullopt on failure.
   static std::optional<ChildProcess> Start(const std::string& path, const std::string& input);
 
   ChildProcess(ChildProcess&& other) noexcept
@@ -28,7 +29,7 @@ class ChildProcess {
   ChildProcess(int id, int descriptor) : m_id(id), m_descriptor(descriptor) {}
 
   int m_id;
-  int m_descriptor;  // tells this process from a later one with the same id
+  int m_descriptor;  // A pidfd, which still refers to this process if its id is reused.
 };
 
 }  // namespace Kovra::Support

@@ -15,7 +15,8 @@ namespace {
 
 using StringUtils::Trim;
 
-// The text of a value without the quotes around it; nothing if they don't match.
+// Returns the value without its enclosing quotes, if it has any. Returns nullopt if the quotes are
+// unbalanced.
 std::optional<std::string_view> Unquote(std::string_view value) {
   if (value.size() < 2 || (value.front() != '\'' && value.front() != '"')) return value;
   if (value.find(value.front(), 1) != value.size() - 1) return std::nullopt;
@@ -28,10 +29,11 @@ struct IniSection {
   SettingMap settings;
 };
 
-// Traces no line as it stands: it may hold a password.
+// Reads one section of an ini file. Raw lines are never traced, because they may contain a password.
 IniSection ReadIniSection(const std::string& path, const std::string& sectionName) {
   IniSection section;
-  if (Platform::IsRelativePath(path)) return section;  // never a stranger's file in the working directory
+  // Files in the working directory are not trusted.
+  if (Platform::IsRelativePath(path)) return section;
   TextFile file(path, OPENMODE_READONLY, nullptr, false);
   if (!file.IsOpen()) return section;
   section.fileExists = true;
@@ -62,7 +64,7 @@ IniSection ReadIniSection(const std::string& path, const std::string& sectionNam
   return section;
 }
 
-// "dword:5" is the number 5.
+// Converts "dword:5" and "qword:5" to the number 5. Any other value stays a string.
 Variant ConvertRegistryValue(const std::string& text) {
   if (text.starts_with("dword:"))
     return NumberConverter::ConvertStringToInteger<std::uint32_t>(text.substr(6), true);

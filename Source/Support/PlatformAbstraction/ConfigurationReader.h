@@ -9,7 +9,7 @@
 
 namespace Kovra::Support {
 
-// Names of settings differ by more than case; this is the same in every locale, the Turkish ones included.
+// Orders setting names case-insensitively. The order is the same in every locale, including Turkish.
 struct SettingNameLess {
   bool operator()(const kovra_wstring& a, const kovra_wstring& b) const {
     return a.Compare(b, ComparisonMode::CaseInsensitive) < 0;
@@ -17,43 +17,44 @@ struct SettingNameLess {
 };
 using SettingMap = std::map<kovra_wstring, Variant, SettingNameLess>;
 
-// Whether the name suggests a secret, as "Password" or "AccessToken" do. Logs and traces hide such values
-// even if the driver doesn't know the setting.
+// Returns whether the name suggests a secret, as "Password" and "AccessToken" do. Logs and traces hide the
+// values of such settings, even of those that the driver doesn't know.
 bool IsSecretSettingName(std::string_view name);
 
 namespace IniFileConfigurationReader {
 
-// Adds the settings of one section to the map, replacing those of the same name. False if there is no such
-// file; a section that is missing or empty adds nothing. A relative name means the folder of this library.
+// Adds the settings of one section to the map, replacing those of the same name. Returns false if the file
+// can't be opened. A missing section adds nothing. A relative file name refers to the folder of this library.
+// The syntax is:
 //
-//   # "#" and ";" begin a comment everywhere, even between quotes
+//   # "#" and ";" start a comment anywhere, even between quotes
 //   [Section]
 //   Key = value
-//   Key = "  value that keeps its blanks"
+//   Key = "  value that keeps its spaces"
 //
-// A line that is none of these, in whatever section, throws ProductException "IniParseError" with the path
-// and the number of the line.
+// Any other nonempty line, in any section, throws ProductException "IniParseError" with the path and the line
+// number.
 bool LoadConfiguration(SettingMap& settings, const std::string& fileName, const std::string& section);
 
 }  // namespace IniFileConfigurationReader
 
-// Stands in for a system registry: each root is an ini file, whose sections are the paths of the keys and
-// whose values are text, "dword:5" or "qword:5".
+// Linux has no system registry, so an ini file emulates each registry root. The section names are the key
+// paths, and a value is either a string or a number in the form "dword:5" or "qword:5".
 enum class RegistryRoot { LocalMachine, CurrentUser };
 
 struct RegistryFiles {
   std::string localMachine;
   std::string currentUser;
 
-  // /etc/kovra/registry.ini and ~/.config/kovra/registry.ini
+  // Returns /etc/kovra/registry.ini and $HOME/.config/kovra/registry.ini. The second is empty without HOME.
   static RegistryFiles GetDefault();
 };
 
 namespace RegistryConfigurationReader {
 
-// Adds the values of one key to the map; a key that doesn't exist adds nothing. What the current user's root
-// doesn't have is looked for in the machine's. The value named "Driver" says where the library lies and is no
-// setting.
+// Adds the values of one registry key to the map. A missing key adds nothing. If the root is CurrentUser and
+// the key doesn't exist there, it is read from LocalMachine; the two are never merged. The value named
+// "Driver" holds the path of the library, and is skipped unless `includeDriverValue` is true.
 void LoadConfiguration(SettingMap& settings, RegistryRoot root, const std::string& keyPath,
                        bool includeDriverValue = false,
                        const RegistryFiles& files = RegistryFiles::GetDefault());

@@ -18,8 +18,8 @@ using StringUtils::Trim;
 
 struct Line {
   std::string text;
-  std::size_t commentStart;  // the length of the text if the line has no comment
-  bool isInSection;          // belongs to the section that is being edited, or is its header
+  std::size_t commentStart;  // Equals text.size() if the line has no comment.
+  bool isInSection;          // True for the header and the lines of the section being edited.
 
   std::string_view GetContent() const { return Trim(std::string_view(text).substr(0, commentStart)); }
 };
@@ -29,7 +29,7 @@ std::size_t FindComment(std::string_view line, IniSyntax syntax) {
   return syntax == IniSyntax::DriverSettings || Trim(line.substr(0, start)).empty() ? start : line.size();
 }
 
-// Returns the name if the content of a line is a section header.
+// Returns the section name, or nullopt if the line is not a section header.
 std::optional<std::string_view> GetSectionName(std::string_view content, IniSyntax syntax) {
   if (!content.starts_with('[')) return std::nullopt;
   content.remove_prefix(1);
@@ -70,7 +70,7 @@ std::string SetEntries(const std::string& text, const std::string& section, cons
                        IniSyntax syntax) {
   std::string result;
   SettingMap missing = changed;
-  std::size_t insertAt = 0;  // in the result, after the last entry of the section
+  std::size_t insertAt = 0;  // The offset in `result` after the section's last entry.
   bool hasSectionEnded = false;
   for (const Line& line : ReadLines(std::istringstream(text), section, syntax)) {
     const std::string_view content = line.GetContent();
@@ -101,7 +101,8 @@ std::string SetEntries(const std::string& text, const std::string& section, cons
 
 std::string RemoveSection(const std::string& text, const std::string& section, IniSyntax syntax) {
   std::string result;
-  std::string trailing;  // comments after the last entry usually describe the next section, so they stay
+  // Comments after the section's last entry usually describe the next section, so they are kept.
+  std::string trailing;
   for (const Line& line : ReadLines(std::istringstream(text), section, syntax)) {
     if (!line.isInSection) {
       result += std::exchange(trailing, {}) + line.text + '\n';

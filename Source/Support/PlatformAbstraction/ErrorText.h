@@ -4,10 +4,10 @@
 
 namespace Kovra::Support {
 
-// What the system says about an errno, such as "No such file or directory".
+// Returns the system's description of an errno value, such as "No such file or directory".
 std::string GetErrorText(int errorNumber);
 
-// Its name, such as "ENOENT"; empty for 0, "Eunknown" for numbers that the system doesn't know.
+// Returns the name of an errno value, such as "ENOENT". Returns "" for 0 and "Eunknown" for an unknown value.
 const char* GetErrnoName(int errorNumber);
 
 }  // namespace Kovra::Support

@@ -18,6 +18,7 @@ namespace Kovra::Support {
 
 namespace {
 
+// One row for each FileOpenMode, starting with OPENMODE_READONLY.
 constexpr struct {
   int flags;
   const char* streamMode;
@@ -50,16 +51,16 @@ BinaryFile::BinaryFile(const std::string& fileName, FileOpenMode mode, ILogger* 
 
 int BinaryFile::Open() {
   const auto& [flags, streamMode] = kOpenModes[m_mode - 1];
-  // Opening the file says what is wrong with its folder.
+  // A failure of mkdir is ignored, because open then reports the problem.
   if (flags & O_CREAT) mkdir(FileSystemUtils::SplitPath(m_fileName).first.c_str(), 0777);
   const int file = open(m_fileName.c_str(), flags | O_CLOEXEC, 0666);
   int error = file < 0 ? errno : 0;
-  if (file >= 0 && IsFolder(file)) {  // which can be opened, but not read
+  if (file >= 0 && IsFolder(file)) {  // open accepts a folder, but reading it would fail.
     close(file);
     error = EISDIR;
   } else if (file >= 0) {
     m_stream.reset(fdopen(file, streamMode));
-    // What is appended goes out in one piece, however long it is.
+    // Without a buffer, each append is a single write system call, regardless of its length.
     if (m_stream && m_mode == OPENMODE_APPEND) std::setvbuf(m_stream.get(), nullptr, _IONBF, 0);
   }
   if (error) Report("Failed to open", error);
@@ -77,13 +78,13 @@ bool BinaryFile::Report(const char* problem, int error) const {
   return false;
 }
 
-void BinaryFile::Require(bool isDone, const char* problem, const char16_t* messageKey) const {
-  if (isDone) return;
+void BinaryFile::Require(bool hasSucceeded, const char* problem, const char16_t* messageKey) const {
+  if (hasSucceeded) return;
   Report(problem, IsOpen() ? errno : 0);
   KOVRA_THROW(ProductException(messageKey));
 }
 
-bool BinaryFile::HasName() const {
+bool BinaryFile::IsStillAtPath() const {
   struct stat opened {};
   struct stat named {};
   return IsOpen() && fstat(fileno(GetStream()), &opened) == 0 && stat(m_fileName.c_str(), &named) == 0 &&
@@ -120,7 +121,7 @@ std::int64_t BinaryFile::Seek(std::int64_t offset, SeekFrom origin) {
   }
   const int whence = origin == SeekFrom::Beginning ? SEEK_SET : origin == SeekFrom::End ? SEEK_END : SEEK_CUR;
   if (fseeko(GetStream(), offset, whence) == 0) return GetPosition();
-  Report("Failed to move in", errno);
+  Report("Failed to seek in", errno);
   return -1;
 }
 
@@ -135,7 +136,7 @@ void BinaryFile::Extend(std::int64_t size) {
 
 void BinaryFile::TruncateAtCurrent() {
   Flush();
-  Require(ftruncate(fileno(GetStream()), GetPosition()) == 0, "Failed to cut",
+  Require(ftruncate(fileno(GetStream()), GetPosition()) == 0, "Failed to truncate",
           GetPosition() == 0 ? u"CannotClearFile" : u"IOError");
 }
 
@@ -145,7 +146,7 @@ void BinaryFile::Clear() {
 }
 
 void BinaryFile::ReOpen(FileOpenMode mode) {
-  Require(IsOpen() && m_mode != OPENMODE_SWAP, "Failed to open again");
+  Require(IsOpen() && m_mode != OPENMODE_SWAP, "Failed to reopen");
   Close();
   m_mode = mode;
   Open();

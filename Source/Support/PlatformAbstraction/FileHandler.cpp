@@ -41,12 +41,12 @@ bool FileHandler::OpenIfClosed() {
   return m_file->IsOpen();
 }
 
-// What can't be moved away stays, and lines are added to it. Nothing is replaced: another process may have
-// put it there just now.
+// If the file can't be renamed, later lines are appended to it. A rename never replaces a file, because
+// another process may have just created that file.
 void FileHandler::RollOver() {
-  // Another process that writes to the same log may have been here first.
-  if (m_file->HasName()) {
-    // Up to the first number that is free: the maximum may be in the millions.
+  // Another process that writes to the same log may have rotated it already.
+  if (m_file->IsStillAtPath()) {
+    // Stop at the first unused number, because the maximum count may be in the millions.
     std::uint32_t last = 0;
     while (last < m_maximumCount - 1 && access(GetFileName(last).c_str(), F_OK) == 0) ++last;
     if (last == m_maximumCount - 1) FileSystemUtils::RemoveFile(GetFileName(last));
@@ -64,7 +64,7 @@ std::string FileHandler::GetFileName(std::uint32_t number) const {
 }
 
 std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue) try {
-  if (text.empty()) return defaultValue;  // as usual, and without the cost of an exception
+  if (text.empty()) return defaultValue;  // Avoids an exception in the usual case.
   const auto number = NumberConverter::ConvertStringToInteger<std::uint32_t>(text, true);
   return number == 0 ? defaultValue : number;
 } catch (const NumberConversionException&) {
@@ -83,7 +83,7 @@ std::uint32_t ConvertSizeStringToUInt32OrDefault(const std::string& text, std::u
   };
   takeLast("bB");
   const double unit = takeLast("kK") ? 1 << 10 : takeLast("mM") ? 1 << 20 : takeLast("gG") ? 1 << 30 : 1;
-  takeLast("");
+  number = StringUtils::TrimRight(number);
   const double size = NumberConverter::ConvertStringToFloatingPoint(number, true) * unit;
   return size >= 0 ? static_cast<std::uint32_t>(std::min(size, kLargest)) : defaultValue;
 } catch (const NumberConversionException&) {

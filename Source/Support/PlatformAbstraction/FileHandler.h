@@ -10,17 +10,17 @@
 
 namespace Kovra::Support {
 
-// A log file that starts anew when it is full. The older ones are kept under numbered names: driver.log,
-// driver.1.log, driver.2.log, ... (a.log, a.log.1, ...). Any thread may write.
+// A rotating log file. When the file reaches its maximum size, it is renamed and a new one is started:
+// driver.log becomes driver.1.log, then driver.2.log, and so on. Any thread may write to it.
 class FileHandler {
  public:
-  // A maximum size of 0 means no limit; the maximum count includes the current file and is at least 1, else
-  // this throws InvalidArgumentException. The file is opened when the first line comes.
+  // A `maximumSize` of 0 means no limit. `maximumCount` includes the current file; 0 throws
+  // InvalidArgumentException. The file is opened on first use.
   FileHandler(const std::string& fileName, std::uint32_t maximumSize, std::uint32_t maximumCount);
 
-  // False if the line can't be written. Never throws; the next line tries again.
+  // Returns false if the line can't be written. The next call then tries the file again.
   bool WriteLine(std::string_view line) noexcept;
-  // Whether the file can be opened.
+  // Returns whether the file is open or can be opened.
   bool CanWrite() noexcept;
 
  private:
@@ -35,8 +35,8 @@ class FileHandler {
   std::optional<TextFile> m_file;
 };
 
-// The settings LogFileCount and LogFileSize; the size may have a unit, as in "1.5M" or "10 kb". What makes no
-// sense gives the default.
+// These functions parse the settings LogFileCount and LogFileSize, and return `defaultValue` if the string is
+// invalid. A count of 0 is invalid. A size may have a unit, as in "1.5M" or "10 kb".
 std::uint32_t ConvertStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue);
 std::uint32_t ConvertSizeStringToUInt32OrDefault(const std::string& text, std::uint32_t defaultValue);
 

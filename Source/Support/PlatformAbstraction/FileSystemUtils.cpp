@@ -23,7 +23,7 @@ bool RemoveFile(const std::string& path) { return unlink(path.c_str()) == 0; }
 
 bool RenameFile(const std::string& from, const std::string& to) {
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
-  // Not every file system can promise to replace nothing.
+  // Some file systems don't support RENAME_NOREPLACE.
   return errno == EINVAL && access(to.c_str(), F_OK) != 0 && std::rename(from.c_str(), to.c_str()) == 0;
 }
 

@@ -3,16 +3,17 @@
 #include <string>
 #include <utility>
 
-// File names. Paths are bytes, with "/" between their parts.
+// Helpers for files and paths. A path is a byte string whose components are separated by "/".
 namespace Kovra::Support::FileSystemUtils {
 
-// {folder with its "/", file name}; the folder is empty if the path has none.
+// Returns the folder, including its final "/", and the file name. The folder is empty if the path has no "/".
 std::pair<std::string, std::string> SplitPath(const std::string& path);
-// {name, extension with its "."}. A "." at the first or second place begins no extension: "a.log" has none.
+// Returns the stem and the extension, including its ".". A "." in the first two characters doesn't start an
+// extension, so "a.log" has none.
 std::pair<std::string, std::string> SplitExtension(const std::string& fileName);
 
-// False, with the reason in errno, if it can't be done.
+// These functions return false on failure and leave the reason in errno.
 bool RemoveFile(const std::string& path);
-bool RenameFile(const std::string& from, const std::string& to);  // never replaces a file
+bool RenameFile(const std::string& from, const std::string& to);  // Fails if `to` exists.
 
 }  // namespace Kovra::Support::FileSystemUtils

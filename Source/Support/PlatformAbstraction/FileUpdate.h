@@ -13,7 +13,7 @@ namespace Kovra::Support {
 // throw std::system_error, whose message names the file. An object is used by one thread.
 class FileUpdate {
  public:
-  // `edit` gets the current text and returns the new one. A missing file is created.
+  // `edit` receives the current contents and returns the new contents. A missing file is created.
   FileUpdate(const std::string& path, const std::function<std::string(const std::string&)>& edit);
   ~FileUpdate();
   FileUpdate(const FileUpdate&) = delete;

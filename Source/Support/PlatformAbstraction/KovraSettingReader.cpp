@@ -32,12 +32,12 @@ struct State {
   std::string section;
   bool isLoaded = false;
   SettingMap loaded;
-  SettingMap made;  // by the program
+  SettingMap overrides;  // Set by SetSetting.
   std::vector<Registration> registrations;
 
   void Load();
   std::string Find(const std::string& key) const;
-  // Changes settings and tells who listens.
+  // Runs `change`, and then notifies the listeners of the settings whose values have changed.
   template <class Body>
   void Change(Body&& change);
 };
@@ -53,7 +53,7 @@ void State::Load() {
 
 std::string State::Find(const std::string& key) const {
   const kovra_wstring name = Utf8ToWString(key);
-  for (const SettingMap* settings : {&made, &loaded})
+  for (const SettingMap* settings : {&overrides, &loaded})
     if (const auto found = settings->find(name); found != settings->end())
       return found->second.GetStringValue();
   return "";
@@ -74,14 +74,15 @@ void State::Change(Body&& change) {
 
 std::recursive_mutex g_lock;
 
-// Threads may ask while the process exits.
+// The state is never destroyed, because threads may read settings while the process exits.
 State& GetState() {
   static NeverDestroyed<State> state;
   return *state;
 }
 
-// For the settings that reporting a broken file needs itself.
-std::string ReadSettingOrNothing(const std::string& key) {
+// Like ReadSetting, but returns an empty string if the settings file is malformed. It reads the settings that
+// are needed to report that error.
+std::string ReadSettingOrEmpty(const std::string& key) {
   try {
     return ReadSetting(key);
   } catch (...) {
@@ -94,7 +95,7 @@ std::string AppendSlash(std::string folder) {
   return folder;
 }
 
-[[noreturn]] void ThrowNoEncoding(const char* message) {
+[[noreturn]] void ThrowInvalidEncoding(const char* message) {
   Platform::LogToStdErr(message);
   KOVRA_THROW(StartupInitException(message));
 }
@@ -142,7 +143,7 @@ std::string ReadSetting(const std::string& key) {
 void SetSetting(const std::string& key, const std::string& value) {
   const std::lock_guard lock(g_lock);
   State& state = GetState();
-  state.Change([&] { state.made.insert_or_assign(Utf8ToWString(key), Utf8ToWString(value)); });
+  state.Change([&] { state.overrides.insert_or_assign(Utf8ToWString(key), Utf8ToWString(value)); });
 }
 
 void RegisterListener(ISettingListener& listener, const std::string& key) {
@@ -163,7 +164,7 @@ bool GetUseLogPrefix() {
 bool GetTraceToStdErr() { return ReadSetting("TRACETOSTDERR") == "1"; }
 
 std::string GetDriverLocale() {
-  const std::string locale = ReadSettingOrNothing("DriverLocale");
+  const std::string locale = ReadSettingOrEmpty("DriverLocale");
   return locale.empty() ? "en-US" : locale;
 }
 
@@ -173,31 +174,31 @@ std::string GetLogPath() {
 }
 
 std::string GetErrorMessagesPath(const std::string& baseFolder) {
-  const std::string folder = ReadSettingOrNothing("ERRORMESSAGESPATH");
+  const std::string folder = ReadSettingOrEmpty("ERRORMESSAGESPATH");
   return AppendSlash(Platform::IsRelativePath(folder) ? AppendSlash(baseFolder) + folder : folder);
 }
 
 EncodingType GetAppCharEncoding() {
   Platform::LogToStdErr("KovraSettingReader::GetAppCharEncoding()");
   const std::optional<std::string> variable = Platform::GetEnvironmentVariable("KOVRA_APP_ANSI_ENCODING");
-  const std::string name = variable ? *variable : ReadSettingOrNothing("ANSIENCODING");
+  const std::string name = variable ? *variable : ReadSettingOrEmpty("ANSIENCODING");
   if (name.empty()) return EncodingType::None;
   if (name == "UTF-16") return EncodingType::Utf16LE;
   if (name == "UTF-32") return EncodingType::Utf32LE;
   try {
     return ICUUtils::GetEncodingEnum(name);
   } catch (...) {
-    ThrowNoEncoding("ANSIEncoding setting is not a legal encoding.");
+    ThrowInvalidEncoding("ANSIEncoding setting is not a legal encoding.");
   }
 }
 
 EncodingType GetDriverManagerEncoding() {
   Platform::LogToStdErr("KovraSettingReader::GetDriverManagerEncoding()");
-  const std::string name = ReadSettingOrNothing("DRIVERMANAGERENCODING");
+  const std::string name = ReadSettingOrEmpty("DRIVERMANAGERENCODING");
   if (name == "UTF-8") return EncodingType::Utf8;
   if (name == "UTF-16") return EncodingType::Utf16LE;
   if (name == "UTF-32") return EncodingType::Utf32LE;
-  if (!name.empty()) ThrowNoEncoding("DriverManagerEncoding setting is not a legal encoding.");
+  if (!name.empty()) ThrowInvalidEncoding("DriverManagerEncoding setting is not a legal encoding.");
   Platform::LogToStdErr("DriverManagerEncoding setting not loaded, using default: UTF-16_LE.");
   return EncodingType::Utf16LE;
 }
@@ -231,7 +232,7 @@ void StoreSettings(const SettingMap& changed) {
   const RegistryFiles registry = RegistryFiles::GetDefault();
   if (std::filesystem::is_regular_file(sources.iniFile))
     return WriteConfiguration(sources.iniFile, sources.section, changed);
-  // A new ini file would hide what stands there.
+  // Prefer a registry file that already has the key, because a new ini file would hide its settings.
   for (const std::string& file : {registry.currentUser, registry.localMachine}) {
     if (HasSection(file, sources.registryKey)) return WriteConfiguration(file, sources.registryKey, changed);
   }

@@ -7,8 +7,8 @@
 
 namespace Kovra::Support {
 
-// Told when the value of a setting changes, on the thread that reads or makes the settings and under their
-// lock. It may ask for settings.
+// A listener for changes to driver-wide settings. It is called on the thread that loads or
+// sets the settings, with the settings lock held. That lock is recursive, so the listener may read settings.
 class ISettingListener {
  public:
   virtual void OnSettingChanged(const std::string& key, const std::string& oldValue,
@@ -18,31 +18,34 @@ class ISettingListener {
   ~ISettingListener() = default;
 };
 
-// The driver's own settings, for the whole process: section "Driver" of the ini file beside this library, or
-// the registry if there is no such file. Read at the first question and then kept until Reset. Any thread
-// may ask. Keys are compared without case, in every locale alike.
+// Provides the driver-wide settings, which apply to the whole process. They come from the first of these
+// sources that exists; the sources are not merged:
+//   1. The ini file in the folder of this library, section [Driver].
+//   2. The product's key in the user's registry file (see RegistryFiles).
+//   3. The same key in the machine's registry file.
 //
-// A file that is there but can't be understood throws ProductException "IniParseError" with its name and the
-// line.
+// The settings are loaded on first use and cached until Reset. Keys are case-insensitive. Any thread may call
+// these functions. A malformed file throws ProductException "IniParseError" with the path and the line
+// number.
 namespace KovraSettingReader {
 
-// Where to read. A relative file name means the folder of this library, never the working directory. Takes
-// effect before the first reading and after Reset.
+// Sets where the settings are read from. A relative file name refers to the folder of this library, never to
+// the working directory. Settings that are already cached are not reloaded.
 void SetConfigurationSources(const std::string& iniFileName, const std::string& registryKeyPath,
                              const std::string& section);
 void SetIniFileName(const std::string& iniFileName);
 void SetRegistryKeyPath(const std::string& registryKeyPath);
 std::string GetIniFileName();
 
-// Forgets all settings and where they came from, but not the listeners.
+// Clears all settings and their sources. Listeners stay registered.
 void Reset();
 
-// The text of a setting, empty when it isn't set.
+// Returns the value of a setting, or an empty string if it isn't set.
 std::string ReadSetting(const std::string& key);
-// Goes before what the file or the registry says.
+// Sets a value for this process only. It takes precedence over the ini file and the registry.
 void SetSetting(const std::string& key, const std::string& value);
 
-// A listener can have several keys, each once.
+// Registers a listener for one key. A listener may register for several keys, but only once for each.
 void RegisterListener(ISettingListener& listener, const std::string& key);
 void UnregisterListener(ISettingListener& listener, const std::string& key);
 
@@ -59,20 +62,25 @@ inline std::string GetMemoryManagerSwapDiskLimit() { return ReadSetting("MemoryM
 
 bool GetUseLogPrefix();
 bool GetTraceToStdErr();
-std::string GetDriverLocale();  // "en-US" unless set
+std::string GetDriverLocale();  // The default is "en-US".
 
-// Folders, with "/" at the end.
-std::string GetLogPath();  // "./" unless set
+// Returns the log folder, ending with "/". The default is "./".
+std::string GetLogPath();
+// Returns the folder of the message files, ending with "/". A relative setting refers to `baseFolder`.
 std::string GetErrorMessagesPath(const std::string& baseFolder);
 
-// Throw StartupInitException when the setting names no encoding.
-EncodingType GetAppCharEncoding();  // None unless set; the environment variable KOVRA_APP_ANSI_ENCODING wins
-EncodingType GetDriverManagerEncoding();  // UTF-16LE unless set
+// Returns the encoding of the application's narrow strings, or None if it isn't set. The environment variable
+// KOVRA_APP_ANSI_ENCODING takes precedence over the setting ANSIEncoding. Throws StartupInitException if the
+// encoding is unknown.
+EncodingType GetAppCharEncoding();
+// Returns the encoding of SQLWCHAR strings; the default is UTF-16LE. Throws StartupInitException unless the
+// setting DriverManagerEncoding is empty, "UTF-8", "UTF-16" or "UTF-32".
+EncodingType GetDriverManagerEncoding();
 
-// What the file or the registry says right now; the functions above know what it said at the first question.
+// Returns the settings that the ini file or the registry holds now, bypassing the cache.
 SettingMap ReadStoredSettings();
-// Changes settings there, for programs that start later. If no file for them can be written, nothing changes
-// and std::system_error is thrown, whose message names the file.
+// Writes settings to the ini file or the registry, for processes that start later. If no settings file can be
+// written, changes nothing and throws std::system_error, whose message names the file.
 void StoreSettings(const SettingMap& changed);
 
 }  // namespace KovraSettingReader

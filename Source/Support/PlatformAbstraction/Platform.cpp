@@ -22,8 +22,8 @@ namespace {
 
 std::atomic<bool> g_logToStdErr = false;
 
-// The path as it was when first asked for: the host may change its working directory later. Plain characters,
-// as threads may ask while the process exits.
+// The absolute path of this library. It is resolved only once, because the application may change its working
+// directory. A plain array has no destructor, so threads can still read it while the process exits.
 struct ModulePath {
   char text[PATH_MAX] = "";
 

@@ -4,24 +4,25 @@
 #include <optional>
 #include <string>
 
-// Facts about the process and the system. Texts from the system stay bytes, as file names need them.
+// Information about the process and the system. Strings are returned as raw bytes, because file names need
+// not be valid UTF-8. Any thread may call these functions.
 namespace Kovra::Support::Platform {
 
-std::string GetApplicationPath();  // the host program, not this library
-std::string GetCurrentUserName();  // empty if the system doesn't know it
+std::string GetApplicationPath();  // The path of the executable, not of this library.
+std::string GetCurrentUserName();  // Empty if the user database has no entry for the user.
 std::string GetProcessId();
 std::uint32_t GetThreadId();
-std::string GetDefaultLocaleLanguage();  // such as "en"
+std::string GetDefaultLocaleLanguage();  // For example, "en".
 
-// The folder of this library, with "/" at the end.
+// Returns the folder of this library, ending with "/".
 std::string GetModuleFolder();
 bool IsRelativePath(const std::string& path);
 
-// Nothing if the variable isn't set, or if the process runs with more rights than its user has.
+// Returns nullopt if the variable isn't set, or if the process has elevated privileges (setuid, for example).
 std::optional<std::string> GetEnvironmentVariable(const char* name);
 
-// Writes a line to the trace, and to standard error too once that is on: for start-up, when there is no log
-// yet.
+// Writes a line to the trace, and also to standard error after SetLogToStdErr(true). It is used during
+// startup, before a log exists.
 void LogToStdErr(const std::string& line);
 void SetLogToStdErr(bool isOn);
 

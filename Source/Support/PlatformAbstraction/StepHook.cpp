@@ -13,9 +13,10 @@ namespace Kovra::Support::StepHook {
 
 namespace {
 
-constexpr std::size_t kLongestMessage = 1000;  // with its NUL
+constexpr std::size_t kLongestMessage = 1000;  // Includes the terminator.
 
-// All of it: both sides would wait for ever after a part. A closed socket must not end the program.
+// Sends the whole message and its terminator; after a partial message, both sides would wait forever.
+// MSG_NOSIGNAL keeps a closed socket from killing the process with SIGPIPE.
 bool Send(int socket, const std::string& message) {
   for (std::size_t sent = 0; sent < message.size() + 1;) {
     const ssize_t count = send(socket, message.c_str() + sent, message.size() + 1 - sent, MSG_NOSIGNAL);
@@ -48,7 +49,7 @@ void SendStep(const pthread_key_t& key, const char* name, const char* subject) {
   const std::string message = reinterpret_cast<const char*>(socket + 1) + std::string(name) + subject;
   KOVRA_TRACE(3, "socket %d: %s", *socket, message.c_str());
   if (message.size() < kLongestMessage && Send(*socket, message) && ReceiveAnswer(*socket)) return;
-  KOVRA_TRACE(1, "Socket %d is no longer told of steps", *socket);
+  KOVRA_TRACE(1, "Stopped reporting steps to socket %d", *socket);
   close(*socket);
   *socket = -1;
 }

@@ -4,21 +4,22 @@
 
 #include <atomic>
 
-// Lets a program that hosts the driver watch its threads at named places, and hold them there: for tests of
-// what happens between two threads. Such a program exports (-rdynamic)
+// Lets a test program observe the driver's threads at named steps and pause them there, in order to reproduce
+// races. The program must export this function (link it with -rdynamic):
 //
 //   extern "C" pthread_key_t* Kovra_GetStepKey();
 //
-// and keeps, under that key of each thread that it wants to watch, the address of an int, a socket, and
-// behind it a text, the prefix. At each step the driver sends the prefix and the name of the step, which a
-// NUL ends, and waits for a byte 0. Anything else closes the socket, becomes -1 there, and the thread goes on
-// unwatched.
+// For each thread that it wants to observe, the program stores a pointer under that key. The pointer refers
+// to a socket descriptor (an int) that is directly followed by a null-terminated prefix. At each step, the
+// driver sends the prefix and the step's name as one null-terminated string, and waits for a zero byte. After
+// any other answer or an error, the driver closes the socket, sets the descriptor to -1 and lets the thread
+// run unobserved.
 namespace Kovra::Support::StepHook {
 
-// Null in other programs, where a step costs one test.
+// The program's key, or null if the program exports none. A step then costs one comparison.
 extern constinit std::atomic<const pthread_key_t*> g_key;
 
-void Initialize();  // looks for the program's function
+void Initialize();  // Looks up Kovra_GetStepKey in the program.
 void SendStep(const pthread_key_t& key, const char* name, const char* subject);
 
 inline void ReportStep(const char* name, const char* subject = "") {
@@ -26,8 +27,8 @@ inline void ReportStep(const char* name, const char* subject = "") {
     SendStep(*key, name, subject);
 }
 
-// Reports that a function has the connection's lock, also where it can do without, and at the end that it
-// gives it back.
+// Reports the step "GetConnectionLock_<function>" on construction and "FreeConnectionLock_<function>" on
+// destruction. The steps are reported even if the function doesn't need to take the connection's lock.
 class ConnectionLockSteps {
  public:
   explicit ConnectionLockSteps(const char* function) : m_function(function) {

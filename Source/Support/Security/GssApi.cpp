@@ -11,7 +11,7 @@ namespace Kovra::Support::Gss {
 
 namespace {
 
-// It stays loaded, as it keeps threads' data of its own.
+// The library is never unloaded (RTLD_NODELETE), because it keeps thread-specific data.
 Api Load() {
   void* const library = dlopen("libgssapi_krb5.so.2", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   Api api{};

@@ -8,10 +8,10 @@
 #include "Support/Exceptions/SupportError.h"
 #include "Support/ILogger.h"
 
-// GSSAPI with Kerberos, as the classes of this folder call it.
+// A thin C++ wrapper for the system's GSSAPI library and its Kerberos mechanism.
 namespace Kovra::Support::Gss {
 
-// The functions of the system's library.
+// Pointers to the functions of the GSSAPI library, which is loaded at run time.
 struct Api {
   decltype(&gss_accept_sec_context) acceptSecContext;
   decltype(&gss_acquire_cred) acquireCred;
@@ -27,19 +27,21 @@ struct Api {
   decltype(&gss_release_name) releaseName;
 };
 
-// Loads the library at the first call. Throws "GSSAPILoadFailed" when there is none.
+// Returns the functions, and loads the library on first use. Throws SupportException "GSSAPILoadFailed" if
+// the library or a function is missing.
 const Api& GetApi();
 
+// The object identifier of the Kerberos 5 mechanism, 1.2.840.113554.1.2.2.
 extern gss_OID_desc g_kerberos;
 bool IsKerberos(gss_OID mechanism);
 
-// How every function ends: what GSSAPI says, and what Kerberos says.
+// The result of a GSSAPI call. `major` is the generic status code, and `minor` is the Kerberos status code.
 struct Status {
   OM_uint32 major = 0, minor = 0;
 
   bool IsError() const { return GSS_ERROR(major); }
   std::string GetText() const;
-  // Logs "`what`: the text" and throws the error with the text if this is one.
+  // If the status is an error, logs `what` with the status text and throws SupportException `error`.
   void Require(ILogger& log, const char* what, SupportErrorId error) const;
 };
 
@@ -47,7 +49,7 @@ void Release(gss_name_t& name);
 void Release(gss_cred_id_t& credential);
 void Release(gss_ctx_id_t& context);
 
-// What GSSAPI gives out and wants back.
+// Owns a GSSAPI handle and releases it on destruction.
 template <class T>
 class Owner {
  public:
@@ -62,7 +64,7 @@ class Owner {
   }
 
   T Get() const { return m_value; }
-  T* GetAddress() { return &m_value; }  // for the function that fills it
+  T* GetAddress() { return &m_value; }  // For use as an output parameter.
 
  private:
   T m_value = nullptr;
@@ -71,11 +73,11 @@ using Name = Owner<gss_name_t>;
 using Credential = Owner<gss_cred_id_t>;
 using Context = Owner<gss_ctx_id_t>;
 
-// Bytes that go in; the text must outlive them.
+// Returns an input buffer that refers to `bytes`, which must outlive it.
 inline gss_buffer_desc Wrap(const std::string& bytes) {
   return {bytes.size(), const_cast<char*>(bytes.data())};
 }
-// Bytes that came out, which this gives back.
+// Returns the contents of an output buffer, and releases the buffer.
 std::string Take(gss_buffer_desc& buffer);
 
 }  // namespace Kovra::Support::Gss

@@ -7,55 +7,65 @@
 
 #include "Support/kovra_wstring.h"
 
-// GSSAPI's own type of credentials, for those who call it themselves.
+// GSSAPI's credential type, for data sources that call GSSAPI directly.
 struct gss_cred_id_struct;
 
 namespace Kovra::Support {
 
-// The bytes that client and server send to each other until both know who the other one is. Empty: nothing is
-// to be sent.
+// One message of the authentication exchange between a client and a server. An empty token means that there
+// is nothing to send.
 using SecurityToken = std::string;
 
-// The client's side of a login. For one thread at a time, like all of these.
+// The client's side of one authentication exchange. It must not outlive the ICredentials that created it. One
+// thread at a time may use it.
 class ISecurityContext {
  public:
   virtual ~ISecurityContext() = default;
 
-  // Asks for these in the first token; later they throw "SecurityContextInProgress".
-  virtual void SetRequestMutualAuthentication(bool isRequested) = 0;  // the server proves itself, too
+  // Requests that the server also proves its identity. Throws "SecurityContextInProgress" after the first
+  // token.
+  virtual void SetRequestMutualAuthentication(bool isRequested) = 0;
   virtual bool GetRequestMutualAuthentication() const = 0;
-  virtual void SetRequestDelegation(bool isRequested) = 0;  // the server may act for the user
+  // Allows the server to act on behalf of the user. Throws "SecurityContextInProgress" after the first token.
+  virtual void SetRequestDelegation(bool isRequested) = 0;
   virtual bool GetRequestDelegation() const = 0;
 
-  // What to send to the server, first and after each of its answers.
+  // Processes the server's answer and returns the next token to send.
   virtual SecurityToken UpdateToken(const SecurityToken& answer) = 0;
+  // Returns the first token to send.
   SecurityToken GetToken() { return UpdateToken({}); }
 };
 
-// Who somebody is: the user of this process, or a client that has logged in here.
+// The identity of the user of this process, or of a client that has authenticated to this process. One thread
+// at a time may use it.
 class ICredentials {
  public:
   virtual ~ICredentials() = default;
 
-  // The user, such as "alice@REALM".
+  // Returns the user's name, such as "alice@REALM".
   virtual kovra_wstring GetName() const = 0;
-  // Runs the task in the user's name and returns what it does.
+  // Runs the task as this user and returns its result. Throws if the user can't be impersonated.
   virtual std::int32_t ExecuteAs(const std::function<std::int32_t()>& task) const = 0;
 
-  // Only the user of this process can log in elsewhere; others throw. `targetName` is the server's principal,
-  // such as "drill/host". Without a principal the user's usual one counts.
+  // Starts authenticating to the server whose principal is `targetName`, such as "drill/host". A NULL
+  // `principal` selects the user's default principal. Throws unless these are the credentials of this
+  // process.
   virtual std::unique_ptr<ISecurityContext> GetSecurityContext(const kovra_wstring& targetName,
                                                                const kovra_wstring& principal = {}) = 0;
+  // Returns the GSSAPI handle, which this object owns. Throws unless these are the credentials of this
+  // process.
   virtual gss_cred_id_struct* GetCredentialHandle(const kovra_wstring& principal = {}) = 0;
 };
 
+// Creates the credentials for one authentication mechanism.
 class ICredentialFactory {
  public:
   virtual ~ICredentialFactory() = default;
 
+  // Returns the credentials of the user of this process.
   virtual std::unique_ptr<ICredentials> GetLocalCredentials() = 0;
-  // The server's side of a login: takes a client's token and makes the answer to it. Null while the client
-  // has to send more.
+  // Performs the server's side of an authentication exchange: checks the client's token and writes the answer
+  // to `output`. Returns the client's credentials, or null if the client must send another token.
   virtual std::unique_ptr<ICredentials> GetAuthenticatedCredentials(const SecurityToken& input,
                                                                     SecurityToken& output) = 0;
 };

@@ -12,15 +12,16 @@ namespace {
 
 using Gss::GetApi, Gss::Status, Gss::Wrap;
 
-// A Kerberos principal. It may lack its realm.
+// Converts a Kerberos principal, with or without a realm, to a GSSAPI name.
 Gss::Name ImportName(ILogger& log, const kovra_wstring& principal) {
+  // GSS_KRB5_NT_PRINCIPAL_NAME, 1.2.840.113554.1.2.2.1.
   static gss_OID_desc principalName{10, const_cast<char*>("\x2A\x86\x48\x86\xF7\x12\x01\x02\x02\x01")};
   const std::string text = principal.GetAsUtf8();
   gss_buffer_desc buffer = Wrap(text);
   Gss::Name name;
   Status status;
   status.major = GetApi().importName(&status.minor, &buffer, &principalName, name.GetAddress());
-  status.Require(log, "Failed to understand a principal", QK_ERR_IS_AUTH_FAILED);
+  status.Require(log, "Failed to parse the principal name", QK_ERR_IS_AUTH_FAILED);
   return name;
 }
 
@@ -59,7 +60,7 @@ class KovraSecurityContext final : public ISecurityContext {
 };
 
 SecurityToken KovraSecurityContext::UpdateToken(const SecurityToken& answer) {
-  if (m_isEstablished) return {};  // the server may have answered all the same
+  if (m_isEstablished) return {};  // The server may send a token although none is needed.
   gss_buffer_desc input = Wrap(answer), output{};
   const bool isFirst = !m_context.Get();
   Status status;
@@ -78,6 +79,7 @@ SecurityToken KovraSecurityContext::UpdateToken(const SecurityToken& answer) {
   return token;
 }
 
+// The credentials of the user of this process. They are acquired on first use and cached for each principal.
 class KovraLocalCredentials final : public ICredentials {
  public:
   explicit KovraLocalCredentials(ILogger& log) : m_log(log) {}
@@ -100,7 +102,7 @@ class KovraLocalCredentials final : public ICredentials {
   const User& Acquire(const kovra_wstring& principal) const;
 
   ILogger& m_log;
-  mutable std::map<kovra_wstring, User> m_users;  // by principal, NULL for the usual one
+  mutable std::map<kovra_wstring, User> m_users;  // Keyed by principal; NULL is the default principal.
 };
 
 const KovraLocalCredentials::User& KovraLocalCredentials::Acquire(const kovra_wstring& principal) const {
@@ -111,7 +113,7 @@ const KovraLocalCredentials::User& KovraLocalCredentials::Acquire(const kovra_ws
   Status status;
   status.major = GetApi().acquireCred(&status.minor, wanted.Get(), GSS_C_INDEFINITE, &kerberos,
                                       GSS_C_INITIATE, user.credential.GetAddress(), nullptr, nullptr);
-  // Only this looks whether there is a ticket.
+  // gss_acquire_cred can succeed without a ticket, but gss_inquire_cred checks that there is one.
   if (!status.IsError())
     status.major = GetApi().inquireCred(&status.minor, user.credential.Get(), user.name.GetAddress(), nullptr,
                                         nullptr, nullptr);
@@ -129,6 +131,7 @@ const KovraLocalCredentials::User& KovraLocalCredentials::Acquire(const kovra_ws
   return m_users.emplace(principal, std::move(user)).first->second;
 }
 
+// The credentials of a client that has authenticated to this process. They provide only the client's name.
 class KovraAuthenticatedCredentials final : public ICredentials {
  public:
   KovraAuthenticatedCredentials(ILogger& log, Gss::Name name) : m_log(log), m_name(std::move(name)) {}
@@ -136,17 +139,17 @@ class KovraAuthenticatedCredentials final : public ICredentials {
   kovra_wstring GetName() const override { return GetText(m_log, m_name); }
   std::int32_t ExecuteAs(const std::function<std::int32_t()>&) const override {
     KOVRA_THROW(SupportException(QK_ERR_IS_IMPERSONATION_FAILED,
-                                 {u"Linux has no way to let a thread act as another user of Kerberos"}));
+                                 {u"A thread can't impersonate another Kerberos user on Linux"}));
   }
   std::unique_ptr<ISecurityContext> GetSecurityContext(const kovra_wstring&, const kovra_wstring&) override {
-    Refuse("GetSecurityContext", __LINE__);
+    ThrowUnsupported("GetSecurityContext", __LINE__);
   }
   gss_cred_id_t GetCredentialHandle(const kovra_wstring&) override {
-    Refuse("GetCredentialHandle", __LINE__);
+    ThrowUnsupported("GetCredentialHandle", __LINE__);
   }
 
  private:
-  [[noreturn]] static void Refuse(const char* operation, int line) {
+  [[noreturn]] static void ThrowUnsupported(const char* operation, int line) {
     KOVRA_THROW(InvalidOperationException(QK_ERR_INVALID_OPR,
                                           {std::string("KovraAuthenticatedCredentials::") + operation,
                                            u"KovraCredentialFactory.cpp", std::to_string(line)}));
@@ -171,15 +174,16 @@ std::unique_ptr<ICredentials> KovraCredentialFactory::GetAuthenticatedCredential
   Gss::Name client;
   gss_OID mechanism = nullptr;
   Status status;
-  // With whatever key of the service fits.
+  // GSS_C_NO_CREDENTIAL accepts a ticket for any service principal in the keytab.
   status.major = GetApi().acceptSecContext(&status.minor, context.GetAddress(), GSS_C_NO_CREDENTIAL, &token,
                                            GSS_C_NO_CHANNEL_BINDINGS, client.GetAddress(), &mechanism,
                                            &answer, nullptr, nullptr, nullptr);
   output = Gss::Take(answer);
   status.Require(m_log, "Failed accepting security token", QK_ERR_IS_AUTH_FAILED);
-  // Libraries that know other ways to log in may be half way through one.
+  // The library may support other mechanisms, some of which need more tokens. Accept only Kerberos.
   if (status.major & GSS_S_CONTINUE_NEEDED || !Gss::IsKerberos(mechanism))
-    KOVRA_THROW(SupportException(QK_ERR_IS_AUTH_FAILED, {u"The client doesn't log in with Kerberos"}));
+    KOVRA_THROW(SupportException(QK_ERR_IS_AUTH_FAILED,
+                                 {u"The client uses an authentication mechanism other than Kerberos"}));
   m_log.Log(LogLevel::Info, "Kovra::Support", "KovraCredentialFactory", "GetAuthenticatedCredentials",
             "Security context has been established.");
   return std::make_unique<KovraAuthenticatedCredentials>(m_log, std::move(client));

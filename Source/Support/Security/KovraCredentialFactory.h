@@ -5,15 +5,17 @@
 
 namespace Kovra::Support {
 
-// Kerberos, by the system's GSSAPI library. That is loaded when the first credentials are used, so nobody
-// else needs it. What it refuses is a SupportException with its reason.
+// Creates Kerberos credentials with the system's GSSAPI library. The library is loaded when credentials are
+// first used, so it needs to be installed only for Kerberos. GSSAPI failures throw SupportException with the
+// reason. Any thread may call the factory.
 class KovraCredentialFactory : public ICredentialFactory {
  public:
-  // The log must outlive all that comes from here.
+  // The log must outlive the factory and all credentials and security contexts that it creates.
   explicit KovraCredentialFactory(ILogger& log) : m_log(log) {}
 
   std::unique_ptr<ICredentials> GetLocalCredentials() override;
-  // Kerberos is through after one token, so this never answers null, and every call is a login of its own.
+  // Never returns null: Kerberos needs only one token from the client, so each call is a complete
+  // authentication.
   std::unique_ptr<ICredentials> GetAuthenticatedCredentials(const SecurityToken& input,
                                                             SecurityToken& output) override;
 

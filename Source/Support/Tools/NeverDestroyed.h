@@ -5,8 +5,9 @@
 
 namespace Kovra::Support {
 
-// A static object without a destructor. An application may exit while threads of the driver still run: what
-// they use must not be torn down under them. Give back memory when the last user leaves, not at exit.
+// Holds a static object whose destructor never runs. An application may exit while the driver's threads are
+// still running, and the objects that they use must stay valid. The object should therefore free its memory
+// when its last user leaves.
 template <class T>
 class NeverDestroyed {
  public:

@@ -22,7 +22,6 @@ namespace Kovra::Support {
 namespace {
 
 constexpr char kVariable[] = "TR4CE";
-constexpr std::uint32_t kUnread = 0x7FFFFFFF;
 constexpr std::uint32_t kLevelMask = 0xFF;
 constexpr std::uint32_t kWordMask = 0xFFFF;
 
@@ -42,15 +41,15 @@ constexpr struct {
 } kOptionLetters[] = {{'f', kFlushLines},  {'s', kShowSeconds}, {'t', kShowThread}, {'n', kNoFileNames},
                       {'p', kShowProcess}, {'l', kLockFile},    {'T', kShowTime}};
 
-// Never destroyed: threads may trace until the process is gone.
-constinit std::mutex g_lock;  // guards the reading of the variable, and the file with option l
+// These objects have no destructors, because threads may still trace while the process exits.
+constinit std::mutex g_lock;  // Serializes ReadVariable, and also Output if kLockFile is set.
 constinit std::FILE* g_file = nullptr;
 std::chrono::steady_clock::time_point g_start;
 
-// The functions below are called from places that are about to look at errno.
-class ErrnoKeeper {
+// Restores errno on destruction, because code may trace a failed system call before it examines errno.
+class ErrnoGuard {
  public:
-  ~ErrnoKeeper() { errno = m_errno; }
+  ~ErrnoGuard() { errno = m_errno; }
   int Get() const { return m_errno; }
 
  private:
@@ -77,7 +76,8 @@ const char* GetBaseName(const char* fileName) {
   return slash ? slash + 1 : fileName;
 }
 
-// One write, so that lines of several threads don't mix; option l keeps those of other processes apart too.
+// Writes the text with one call, so that the lines of different threads don't interleave. With kLockFile, a
+// file lock also excludes other processes.
 void Output(const std::string& text) {
   if (!HasOption(kLockFile)) {
     std::fwrite(text.data(), 1, text.size(), g_file);
@@ -134,10 +134,10 @@ void Output(const std::string& text) {
   return text;
 }
 
-// TR4CE=LEVEL[OPTIONS][:FILE]
+// Parses TR4CE=LEVEL[OPTIONS][:FILE] and opens the trace file, unless another thread has already done so.
 void ReadVariable() {
   const std::lock_guard lock(g_lock);
-  if (g_traceWord != kUnread) return;
+  if (g_traceWord != kTraceUninitialized) return;
   const char* value = secure_getenv(kVariable);
   std::uint32_t word = value ? std::strtol(value, nullptr, 10) & kWordMask : 0;
   if (word == 0) {
@@ -173,17 +173,17 @@ void ReadVariable() {
 }
 
 bool IsOn(std::int32_t level) {
-  if (g_traceWord == kUnread) ReadVariable();
+  if (g_traceWord == kTraceUninitialized) ReadVariable();
   return level <= static_cast<std::int32_t>(g_traceWord & kLevelMask);
 }
 
 }  // namespace
 
-constinit std::atomic<std::uint32_t> g_traceWord{kUnread};
+constinit std::atomic<std::uint32_t> g_traceWord{kTraceUninitialized};
 
 void kovra_trace(std::int32_t level, const char* functionName, const char* fileName, std::int32_t line,
                  const char* format, ...) {
-  const ErrnoKeeper savedErrno;
+  const ErrnoGuard savedErrno;
   if (!IsOn(level)) return;
   va_list arguments;
   va_start(arguments, format);
@@ -194,7 +194,7 @@ void kovra_trace(std::int32_t level, const char* functionName, const char* fileN
 void kovra_trace_hexdump(std::int32_t level, const char* functionName, const char* fileName,
                          std::int32_t line, const void* data, std::int32_t length, const char* label) {
   constexpr std::int32_t kBytesPerLine = 32;
-  const ErrnoKeeper savedErrno;
+  const ErrnoGuard savedErrno;
   if (!IsOn(level)) return;
   std::string text = label && *label ? FormatLine(functionName, fileName, line, "(%s) [%d]", label, length)
                                      : FormatLine(functionName, fileName, line, "[%d]", length);

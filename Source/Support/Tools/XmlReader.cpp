@@ -10,19 +10,19 @@
 namespace Kovra::Support {
 namespace {
 
-struct Closer {
+struct ParserDeleter {
   void operator()(XML_Parser parser) const { XML_ParserFree(parser); }
 };
 
-struct Reading {
+struct ParseState {
   XmlReader& reader;
-  std::unique_ptr<std::remove_pointer_t<XML_Parser>, Closer> parser;
+  std::unique_ptr<std::remove_pointer_t<XML_Parser>, ParserDeleter> parser;
   std::string problem;
 
-  // No exception may cross the parser, which is written in C.
+  // Runs a callback and stops the parser if it throws. Exceptions must not unwind through Expat, a C library.
   template <class Handler>
   static void Run(void* self, Handler handler) noexcept {
-    auto& [reader, parser, problem] = *static_cast<Reading*>(self);
+    auto& [reader, parser, problem] = *static_cast<ParseState*>(self);
     try {
       handler(reader);
     } catch (const std::exception& exception) {
@@ -35,24 +35,25 @@ struct Reading {
 }  // namespace
 
 void XmlReader::Read(std::string_view text) {
-  Reading reading{*this, decltype(Reading::parser)(XML_ParserCreate(nullptr)), ""};
-  const XML_Parser parser = reading.parser.get();
+  ParseState state{*this, decltype(ParseState::parser)(XML_ParserCreate(nullptr)), ""};
+  const XML_Parser parser = state.parser.get();
   if (!parser) throw std::bad_alloc();
-  XML_SetUserData(parser, &reading);
+  XML_SetUserData(parser, &state);
   XML_SetElementHandler(
       parser,
       [](void* self, const char* name, const char** attributes) {
-        Reading::Run(self, [&](XmlReader& reader) { reader.StartElement(name, attributes); });
+        ParseState::Run(self, [&](XmlReader& reader) { reader.StartElement(name, attributes); });
       },
-      [](void* self, const char*) { Reading::Run(self, [](XmlReader& reader) { reader.EndElement(); }); });
+      [](void* self, const char*) { ParseState::Run(self, [](XmlReader& reader) { reader.EndElement(); }); });
   XML_SetCharacterDataHandler(parser, [](void* self, const char* piece, int length) {
-    Reading::Run(self, [&](XmlReader& reader) { reader.AddText({piece, static_cast<std::size_t>(length)}); });
+    ParseState::Run(self, [&](XmlReader& reader) {
+      reader.AddText({piece, static_cast<std::size_t>(length)});
+    });
   });
 
   if (XML_Parse(parser, text.data(), static_cast<int>(text.size()), true) == XML_STATUS_OK) return;
-  if (reading.problem.empty()) reading.problem = XML_ErrorString(XML_GetErrorCode(parser));
-  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber(parser)) + ": " +
-                           reading.problem);
+  if (state.problem.empty()) state.problem = XML_ErrorString(XML_GetErrorCode(parser));
+  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber(parser)) + ": " + state.problem);
 }
 
 }  // namespace Kovra::Support

@@ -5,16 +5,17 @@
 
 namespace Kovra::Support {
 
-// Reads an XML text and tells a derived class what stands in it.
+// An event-based XML parser: a subclass receives the elements and their text. One thread at a time may use
+// it.
 class XmlReader {
  public:
   virtual ~XmlReader() = default;
-  // Throws a std::runtime_error with the line and with what is wrong there, also if that is what one of the
-  // functions below threw.
+  // Parses a document. If it is malformed or a callback throws, throws std::runtime_error with the line
+  // number and the reason.
   void Read(std::string_view text);
 
  protected:
-  // `attributes` are names and values in turn, with a null pointer behind the last.
+  // `attributes` holds alternating names and values, and ends with a null pointer.
   virtual void StartElement(const std::string& name, const char** attributes) = 0;
   virtual void EndElement() = 0;
   virtual void AddText(std::string_view text) = 0;

@@ -11,7 +11,7 @@ namespace {
 
 struct Encoding {
   const char* name;
-  std::uint8_t maxCodeUnits;  // that one code point takes
+  std::uint8_t maxCodeUnits;  // The maximum number of code units for one code point.
   bool isAsciiCompatible;
 };
 

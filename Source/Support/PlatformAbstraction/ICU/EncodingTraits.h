@@ -5,10 +5,11 @@
 
 #include "Support/EncodingType.h"
 
-// What the sizing of buffers needs to know of an encoding.
+// Properties of encodings, mainly for computing buffer sizes. Pass only valid encodings: the functions that
+// look one up abort the process for EncodingType::None.
 namespace Kovra::Support::EncodingTraits {
 
-// The name under which ICU knows it, which diagnostics show too.
+// Returns ICU's name for the encoding. Diagnostic messages show the same name.
 const char* GetEncodingName(EncodingType encoding);
 
 constexpr std::uint8_t GetCodeUnitSize(EncodingType encoding) {
@@ -28,10 +29,10 @@ std::uint8_t GetMaxCodeUnitsPerCodePoint(EncodingType encoding);
 std::uint8_t GetMaxBytesPerCodePoint(EncodingType encoding);
 bool IsAsciiCompatible(EncodingType encoding);
 
-// The most bytes that so many characters can take, which ODBC calls a column's octet length.
+// Returns the maximum size in bytes of a string of `characters` characters. ODBC calls this the octet length.
 std::size_t GetMaxOctetLength(std::size_t characters, EncodingType encoding);
 
-// The most bytes that `length` bytes of text can take in another encoding.
+// Returns the maximum size in bytes of a string of `length` bytes after conversion to another encoding.
 std::size_t GetMaxConvertedLength(std::size_t length, EncodingType from, EncodingType to);
 
 }  // namespace Kovra::Support::EncodingTraits

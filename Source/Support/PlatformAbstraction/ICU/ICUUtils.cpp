@@ -12,7 +12,7 @@
 namespace Kovra::Support::ICUUtils {
 namespace {
 
-// Names in use beside those of the encodings themselves.
+// Additional encoding names, each with its index in the table in EncodingTraits.cpp.
 constexpr struct {
   std::string_view name;
   int encoding;

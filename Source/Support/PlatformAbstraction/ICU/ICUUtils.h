@@ -7,10 +7,11 @@
 // Finds encodings by the names that settings, the environment and ICU use.
 namespace Kovra::Support::ICUUtils {
 
-// Takes any name that ICU knows, in any case; throws when none of its aliases is one of our encodings.
+// Returns the encoding with this name or ICU alias, ignoring case. Throws ProductException "EncodingNotRecog"
+// if the driver doesn't support it.
 EncodingType GetEncodingEnum(const std::string& name);
 
-// The encoding that ICU takes for the host's: UTF-8 on Linux, unless the host changed it.
+// Returns ICU's default encoding, which is UTF-8 on Linux unless the application has changed it.
 EncodingType GetDefaultConverterName();
 
 }  // namespace Kovra::Support::ICUUtils

@@ -10,7 +10,8 @@
 namespace Kovra::Support {
 namespace {
 
-// Threads that still convert while the process exits find its slots empty, but in order.
+// A lock-free cache of up to four unused converters for each encoding. The destructor only empties the slots,
+// so the cache stays usable for threads that still convert while the process exits.
 struct IdleConverters {
   std::atomic<UConverter*> slots[kEncodingCount][4]{};
 
@@ -25,35 +26,35 @@ struct IdleConverters {
 
 constinit IdleConverters g_idle;
 
-// ICU takes no more at once.
-constexpr std::size_t kMaxPiece = 1 << 30;
+// ICU limits the size of the buffers in one call, so longer strings are converted in chunks.
+constexpr std::size_t kMaxChunkSize = 1 << 30;
 
-// Runs a conversion function of ICU, which counts in the types of each side.
+// Calls ucnv_toUnicode or ucnv_fromUnicode. From and To are the code unit types of the source and the target.
 template <class From, class To, class Function>
 bool Convert(Function function, UConverter* converter, SourceBytes& source, TargetBytes& target,
              bool isLast) {
   for (;;) {
-    const std::size_t sourceSize = std::min(source.GetSize(), kMaxPiece);
-    const std::size_t targetSize = std::min(target.GetSize(), kMaxPiece);
-    const bool isLastPiece = sourceSize == source.GetSize();
+    const std::size_t sourceSize = std::min(source.GetSize(), kMaxChunkSize);
+    const std::size_t targetSize = std::min(target.GetSize(), kMaxChunkSize);
+    const bool isLastChunk = sourceSize == source.GetSize();
     const auto* from = reinterpret_cast<const From*>(source.next);
     auto* to = reinterpret_cast<To*>(target.next);
     UErrorCode status = U_ZERO_ERROR;
     function(converter, &to, to + targetSize / sizeof(To), &from, from + sourceSize / sizeof(From), nullptr,
-             isLast && isLastPiece, &status);
+             isLast && isLastChunk, &status);
     source.next = reinterpret_cast<const unsigned char*>(from);
     target.next = reinterpret_cast<unsigned char*>(to);
     if (U_FAILURE(status) && status != U_BUFFER_OVERFLOW_ERROR) {
       KOVRA_THROW(ProductException(u"ICUConvErrNotRecog"));
     }
     if (status == U_BUFFER_OVERFLOW_ERROR && target.GetSize() < sizeof(To)) return false;
-    if (status != U_BUFFER_OVERFLOW_ERROR && isLastPiece) return true;
+    if (status != U_BUFFER_OVERFLOW_ERROR && isLastChunk) return true;
   }
 }
 
 }  // namespace
 
-void IcuConverterKeeper::operator()(UConverter* converter) const {
+void IcuConverterRecycler::operator()(UConverter* converter) const {
   ucnv_reset(converter);
   for (auto& slot : g_idle.Get(encoding)) {
     UConverter* none = nullptr;

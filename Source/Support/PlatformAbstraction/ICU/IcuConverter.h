@@ -9,21 +9,23 @@
 
 namespace Kovra::Support {
 
-struct IcuConverterKeeper {
+// The deleter of IcuConverter. It resets the converter and caches it, or closes it if the cache is full.
+struct IcuConverterRecycler {
   EncodingType encoding;
   void operator()(UConverter* converter) const;
 };
 
-// A converter of ICU, clean and for one text at a time. Opening one takes longer than converting a short
-// text, so they are kept when they are given up.
-using IcuConverter = std::unique_ptr<UConverter, IcuConverterKeeper>;
+// Owns an ICU converter, which converts one string at a time. Released converters are cached, because opening
+// one takes longer than converting a short string.
+using IcuConverter = std::unique_ptr<UConverter, IcuConverterRecycler>;
 
-// Throws when ICU doesn't know the encoding.
+// Returns a converter in its initial state. Throws ProductException if ICU doesn't support the encoding.
 IcuConverter GetIcuConverter(EncodingType encoding);
 
-// Between the converter's encoding and UTF-16 in the machine's order. Both return false when the target is
-// full, and true when the source is used up; with `isLast` the text ends there, else the converter remembers
-// how it was going on. Broken text is substituted.
+// Decode converts from the converter's encoding to UTF-16 in native byte order, and Encode converts back.
+// Both return true if the source was consumed and false if the target is full. `isLast` marks the end of the
+// string; without it, the converter keeps its state for the next chunk. Invalid input is replaced with a
+// substitution character.
 bool Decode(UConverter* converter, SourceBytes& source, TargetBytes& target, bool isLast);
 bool Encode(UConverter* converter, SourceBytes& source, TargetBytes& target, bool isLast);
 

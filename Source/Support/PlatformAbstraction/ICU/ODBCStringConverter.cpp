@@ -12,15 +12,16 @@
 namespace Kovra::Support::ODBCStringConverter {
 namespace {
 
-// The most characters that take no more than `room` bytes. Each has up to two code units here and takes at
-// least one byte there.
-std::u16string_view CutToFit(std::u16string_view text, std::size_t room, EncodingType encoding) {
+// Returns the longest prefix of whole characters that fits in `capacity` bytes of the encoding. A character
+// has at most two UTF-16 code units and needs at least one byte, which gives the binary search its upper
+// bound.
+std::u16string_view TruncateToFit(std::u16string_view text, std::size_t capacity, EncodingType encoding) {
   std::size_t fits = 0;
-  std::size_t tooLong = std::min(text.size(), 2 * room) + 1;
+  std::size_t tooLong = std::min(text.size(), 2 * capacity) + 1;
   while (tooLong - fits > 1) {
     const std::size_t middle = fits + (tooLong - fits) / 2;
     const std::size_t length = WideStringConverter::GetEncodedLength(text.substr(0, middle), encoding);
-    (length <= room ? fits : tooLong) = middle;
+    (length <= capacity ? fits : tooLong) = middle;
   }
   const bool splitsPair = fits > 0 && fits < text.size() && (text[fits - 1] & 0xFC00) == 0xD800;
   return text.substr(0, fits - splitsPair);
@@ -43,11 +44,11 @@ WideStringConverter::EncodedLength ConvertWStringToBuffer(const kovra_wstring& t
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
   if (capacity < unitSize) return {0, WideStringConverter::GetEncodedLength(text.GetView(), encoding)};
 
-  const std::size_t room = capacity - unitSize;
-  auto length = WideStringConverter::ConvertFromWString(text.GetView(), buffer, room, encoding);
+  const std::size_t available = capacity - unitSize;
+  auto length = WideStringConverter::ConvertFromWString(text.GetView(), buffer, available, encoding);
   if (length.IsTruncated()) {
-    const std::u16string_view start = CutToFit(text.GetView(), room, encoding);
-    length.written = WideStringConverter::ConvertFromWString(start, buffer, room, encoding).written;
+    const std::u16string_view start = TruncateToFit(text.GetView(), available, encoding);
+    length.written = WideStringConverter::ConvertFromWString(start, buffer, available, encoding).written;
   }
   std::memset(static_cast<char*>(buffer) + length.written, 0, unitSize);
   return length;

@@ -7,15 +7,16 @@
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/kovra_wstring.h"
 
-// Text at the boundary to the application. All functions may be called by any number of threads at once.
+// Converts the string arguments of ODBC functions to and from kovra_wstring. All functions are thread-safe.
 namespace Kovra::Support::ODBCStringConverter {
 
-// Reads text in the driver manager's encoding. The length may be kNullTerminated; a code unit of zero ends
-// the text early. A null pointer gives NULL, length 0 the empty text.
+// Decodes a string in the driver manager's encoding, up to `length` or the first zero code unit. `length` may
+// be kNullTerminated. A null pointer gives NULL, and a length of 0 gives an empty string. Throws
+// ProductException if a length in bytes is not a multiple of the code unit size.
 kovra_wstring ConvertSQLWCHARCharsToWString(const void* text, std::int64_t length, bool lengthInBytes);
 
-// Writes whole characters and a terminator, as many as `capacity` bytes can take. The answer doesn't count
-// the terminator.
+// Writes as many whole characters as fit in `capacity` bytes, followed by a terminator. The returned lengths
+// don't include the terminator.
 WideStringConverter::EncodedLength ConvertWStringToBuffer(const kovra_wstring& text, void* buffer,
                                                           std::size_t capacity, EncodingType encoding);
 

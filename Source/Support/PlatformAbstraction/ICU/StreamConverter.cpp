@@ -15,9 +15,9 @@
 namespace Kovra::Support {
 namespace {
 
-// A few bytes that wait between two calls.
+// A small buffer for bytes that are carried over from one call to the next.
 template <std::size_t kCapacity>
-class HeldBytes {
+class CarryBuffer {
  public:
   bool IsEmpty() const { return m_size == 0; }
   std::size_t GetSize() const { return m_size; }
@@ -37,7 +37,7 @@ class HeldBytes {
     m_size = target.next - m_bytes;
   }
 
-  // Moves as much as fits.
+  // Moves as many bytes as fit into the target.
   void MoveTo(TargetBytes& target) {
     const std::size_t size = std::min(m_size, target.GetSize());
     target.next = std::copy_n(m_bytes, size, target.next);
@@ -50,11 +50,11 @@ class HeldBytes {
   std::size_t m_size = 0;
 };
 
-// Longer than any character with the escape sequences around it.
-constexpr std::size_t kMaxCharacter = 32;
+// An upper bound for the size in bytes of one character, including any escape sequences around it.
+constexpr std::size_t kMaxCharacterSize = 32;
 
-// Keeps what lies between the pieces: the start of a character that a source was cut in, and the rest of one
-// that a target had no room for. The conversion itself is a step that a subclass does.
+// Handles the chunk boundaries for all converters. It buffers the start of a character that is split between
+// two sources, and the bytes of a character that didn't fit in the target. Subclasses convert in Step.
 class StreamConverter : public IStreamConverter {
  public:
   StreamConverter(EncodingType source, EncodingType target, bool terminateTarget)
@@ -87,14 +87,14 @@ class StreamConverter : public IStreamConverter {
 
   void Reset() override {
     m_source = {};
-    m_cutCharacter.Clear();
+    m_partialCharacter.Clear();
     m_output.Clear();
     m_hasInput = false;
   }
 
  protected:
-  // Converts whole characters, as many as fit. Done leaves nothing in the source, Incomplete leaves the start
-  // of a character.
+  // Converts as many whole characters as fit. After Done the source is empty; after Incomplete it holds the
+  // start of a character.
   virtual TranscodeResult Step(SourceBytes& source, TargetBytes& target, bool isFinal) = 0;
 
  private:
@@ -103,47 +103,47 @@ class StreamConverter : public IStreamConverter {
       m_isTargetFull = m_hasInput = true;
       return;
     }
-    TargetBytes room{m_target.next, m_target.end - m_terminatorSize};
-    const TranscodeResult result = ConvertInto(room, isFinal);
-    m_isTargetFull = result == TranscodeResult::TargetFull || room.GetSize() == 0;
+    TargetBytes space{m_target.next, m_target.end - m_terminatorSize};
+    const TranscodeResult result = ConvertInto(space, isFinal);
+    m_isTargetFull = result == TranscodeResult::TargetFull || space.GetSize() == 0;
     m_hasInput = result == TranscodeResult::TargetFull;
-    m_target.next = room.next;
+    m_target.next = space.next;
     std::fill_n(m_target.next, m_terminatorSize, 0);
   }
 
-  TranscodeResult ConvertInto(TargetBytes& room, bool isFinal) {
-    if (!m_cutCharacter.IsEmpty()) CompleteCutCharacter();
+  TranscodeResult ConvertInto(TargetBytes& space, bool isFinal) {
+    if (!m_partialCharacter.IsEmpty()) CompletePartialCharacter();
     if (!m_output.IsEmpty()) {
-      if (m_terminatorSize == 0 || m_output.GetSize() <= room.GetSize()) m_output.MoveTo(room);
+      if (m_terminatorSize == 0 || m_output.GetSize() <= space.GetSize()) m_output.MoveTo(space);
       if (!m_output.IsEmpty()) return TranscodeResult::TargetFull;
     }
 
-    TranscodeResult result = Step(m_source, room, isFinal);
-    if (result == TranscodeResult::TargetFull && m_terminatorSize == 0 && room.GetSize() > 0) {
-      // Without a terminator the pieces join, so the target takes a part of the next character too.
+    TranscodeResult result = Step(m_source, space, isFinal);
+    if (result == TranscodeResult::TargetFull && m_terminatorSize == 0 && space.GetSize() > 0) {
+      // The caller concatenates unterminated targets, so fill this one with the start of the next character.
       m_output.Fill([&](TargetBytes& output) { Step(m_source, output, isFinal); });
-      m_output.MoveTo(room);
+      m_output.MoveTo(space);
     }
     if (result == TranscodeResult::Invalid) ThrowBadInput(m_source);
     if (result == TranscodeResult::Incomplete) {
-      m_cutCharacter.Append(m_source, m_source.GetSize());
+      m_partialCharacter.Append(m_source, m_source.GetSize());
       result = TranscodeResult::Done;
     }
     return result;
   }
 
-  void CompleteCutCharacter() {
-    while (!m_cutCharacter.IsEmpty() && m_source.GetSize() > 0) {
-      m_cutCharacter.Append(m_source, 1);
-      SourceBytes character = m_cutCharacter.GetSource();
+  void CompletePartialCharacter() {
+    while (!m_partialCharacter.IsEmpty() && m_source.GetSize() > 0) {
+      m_partialCharacter.Append(m_source, 1);
+      SourceBytes character = m_partialCharacter.GetSource();
       TranscodeResult result{};
       m_output.Fill([&](TargetBytes& output) { result = Step(character, output, false); });
       if (result == TranscodeResult::Invalid) ThrowBadInput(character);
-      if (result == TranscodeResult::Done) m_cutCharacter.Clear();
+      if (result == TranscodeResult::Done) m_partialCharacter.Clear();
     }
   }
 
-  // Forgets the text, so that the converter stays fit for use.
+  // Throws an error that shows the first invalid bytes. Resets the converter first, so that it can be reused.
   [[noreturn]] void ThrowBadInput(const SourceBytes& source) {
     char hex[5] = "";
     for (std::size_t i = 0; i < std::min<std::size_t>(source.GetSize(), 2); ++i) {
@@ -161,12 +161,13 @@ class StreamConverter : public IStreamConverter {
   SourceBytes m_source{};
   unsigned char* m_targetStart = nullptr;
   TargetBytes m_target{};
-  HeldBytes<4> m_cutCharacter;
-  HeldBytes<kMaxCharacter> m_output;
+  CarryBuffer<4> m_partialCharacter;
+  CarryBuffer<kMaxCharacterSize> m_output;
   bool m_hasInput = false;
   bool m_isTargetFull = false;
 };
 
+// Copies the bytes unchanged, for a source that is already valid in the target encoding.
 class CopyingConverter final : public StreamConverter {
  public:
   CopyingConverter(EncodingType source, EncodingType target, bool terminateTarget)
@@ -182,9 +183,10 @@ class CopyingConverter final : public StreamConverter {
     return source.GetSize() < m_unitSize ? TranscodeResult::Incomplete : TranscodeResult::TargetFull;
   }
 
-  std::size_t m_unitSize;  // what isn't split
+  std::size_t m_unitSize;  // The number of bytes that must not be split between two targets.
 };
 
+// Converts with one of the driver's own transcoders.
 class TranscodingConverter final : public StreamConverter {
  public:
   TranscodingConverter(EncodingType source, EncodingType target, bool terminateTarget, Transcoder transcoder)
@@ -198,7 +200,8 @@ class TranscodingConverter final : public StreamConverter {
   Transcoder m_transcoder;
 };
 
-// Goes through UTF-16. ICU keeps characters that a source was cut in by itself.
+// Converts with ICU, using UTF-16 as the pivot encoding. ICU itself buffers a character that is split between
+// two sources.
 class IcuStreamConverter final : public StreamConverter {
  public:
   IcuStreamConverter(EncodingType source, EncodingType target, bool terminateTarget)
@@ -230,7 +233,7 @@ class IcuStreamConverter final : public StreamConverter {
         m_decoded = {start, pivot.next};
         m_isFlushed = false;
       } else if (isFinal && !m_isFlushed) {
-        EncodeCharacter(m_decoded, true);  // what ends the text in encodings with escape sequences
+        EncodeCharacter(m_decoded, true);  // Writes the final escape sequence of a stateful encoding.
         m_isFlushed = true;
       } else {
         return TranscodeResult::Done;
@@ -238,14 +241,16 @@ class IcuStreamConverter final : public StreamConverter {
     }
   }
 
+  // Encodes in bulk while the target has plenty of space. Near its end, encodes one code unit at a time, so
+  // that no character is split.
   void EncodeSome(TargetBytes& target) {
-    if (target.GetSize() > 2 * kMaxCharacter) {
-      // Enough is left behind this limit for the rest of the character that reaches it.
-      TargetBytes limited{target.next, target.end - kMaxCharacter};
-      const bool isCut = !Encode(m_encoder.get(), m_decoded, limited, false);
+    if (target.GetSize() > 2 * kMaxCharacterSize) {
+      // The reserve after this limit holds the rest of a character that crosses the limit.
+      TargetBytes limited{target.next, target.end - kMaxCharacterSize};
+      const bool hasReachedLimit = !Encode(m_encoder.get(), m_decoded, limited, false);
       target.next = limited.next;
       SourceBytes nothing = {m_decoded.next, m_decoded.next};
-      if (isCut) Encode(m_encoder.get(), nothing, target, false);
+      if (hasReachedLimit) Encode(m_encoder.get(), nothing, target, false);
     } else {
       SourceBytes unit{m_decoded.next, m_decoded.next + sizeof(char16_t)};
       EncodeCharacter(unit, false);
@@ -263,9 +268,9 @@ class IcuStreamConverter final : public StreamConverter {
   IcuConverter m_decoder;
   IcuConverter m_encoder;
   char16_t m_pivot[1024];
-  SourceBytes m_decoded{};  // the part of the pivot that isn't encoded yet
-  HeldBytes<kMaxCharacter> m_character;
-  bool m_isFlushed = false;  // the end is written, though it may still wait in m_character
+  SourceBytes m_decoded{};  // The part of m_pivot that has not been encoded yet.
+  CarryBuffer<kMaxCharacterSize> m_character;
+  bool m_isFlushed = false;  // The encoder has been flushed; its last bytes may still be in m_character.
 };
 
 std::atomic<bool> g_useOptimized = true;

@@ -9,46 +9,51 @@
 
 namespace Kovra::Support {
 
-// Re-encodes a text that arrives in pieces into buffers that are filled in pieces; nothing is lost or
-// doubled between them, wherever the pieces end. Belongs to one thread at a time.
+// Converts a string between two encodings when both the source and the target come in chunks. A chunk may end
+// anywhere, even inside a character. One thread at a time may use a converter. This example fills one buffer:
 //
 //   converter->SetTarget(buffer, size);
 //   std::int64_t written = -1;
-//   while (written < 0) {  // else the buffer is full
-//     if (!converter->HasPendingInput()) converter->SetSource(nextPiece, itsLength);
-//     written = converter->Convert(isLastPiece);
+//   while (written < 0) {  // Until the buffer is full or the string ends.
+//     if (!converter->HasPendingInput()) converter->SetSource(chunk, chunkLength);
+//     written = converter->Convert(isLastChunk);
 //   }
 class IStreamConverter {
  public:
   virtual ~IStreamConverter() = default;
 
-  // `length` in bytes, or kNullTerminated; returns the length taken. The source must stay until it is used
-  // up.
+  // Sets the next source chunk and returns its size in bytes. `length` is a number of bytes or
+  // kNullTerminated. The data must stay valid until it has been consumed.
   virtual std::size_t SetSource(const void* data, std::int64_t length) = 0;
+  // Sets the next target buffer and returns its size in bytes.
   virtual std::size_t SetTarget(void* data, std::size_t length) = 0;
 
-  // Returns the bytes written into the current target, without the terminator, once that is full or when
-  // `isFinal`; -1 when the source is used up and the target has room for more.
+  // Converts as much as possible. If the target is full or `isFinal` is true, returns the number of bytes in
+  // the target, without the terminator. Otherwise returns -1 to request the next source chunk.
   virtual std::int64_t Convert(bool isFinal) = 0;
 
-  // True while the source is not used up or output waits for the next target.
+  // Returns true if the source has not been consumed, or if converted bytes are waiting for the next target.
   virtual bool HasPendingInput() const = 0;
 
-  // Forgets the source and whatever is left of it, for the next value.
+  // Discards the source and all buffered bytes, so that the converter can start on the next string.
   virtual void Reset() = 0;
 };
 
 namespace StreamConverterFactory {
 
-// With `terminateTarget` every target ends with a code unit of zero and no character is split between two.
-// A conversion between two common encodings refuses broken text; the others substitute it, as ICU does.
+// Creates a converter. If `terminateTarget` is true, every target ends with a zero code unit, and characters
+// are not split between targets unless the bytes are only copied. Invalid input throws ProductException if
+// the pair of encodings has a Transcoder. ICU, which converts the other pairs, writes a substitution
+// character.
 OwningPtr<IStreamConverter> CreateStreamConverter(EncodingType source, EncodingType target,
                                                   bool terminateTarget);
 
-// The step that such a converter takes, for texts that are whole and fit; null if that is left to ICU.
+// Returns the Transcoder that a stream converter would use, or null if there is none. A caller that has the
+// whole string and a large enough buffer can call it directly.
 Transcoder FindTranscoder(EncodingType source, EncodingType target);
 
-// Off, everything but plain copies goes through ICU: a setting for those who suspect the fast way.
+// Enables or disables the transcoders (the setting DisableOptimizedEncodingConverter). While they are
+// disabled, stream converters use ICU for everything except plain copies.
 void SetUseOptimized(bool useOptimized);
 
 }  // namespace StreamConverterFactory

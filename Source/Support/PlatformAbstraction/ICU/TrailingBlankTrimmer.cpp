@@ -8,14 +8,14 @@ namespace Kovra::Support {
 TrailingBlankTrimmer::TrailingBlankTrimmer(EncodingType encoding)
     : m_encoding(encoding),
       m_unitSize(EncodingTraits::GetCodeUnitSize(encoding)),
-      m_isFixed(m_unitSize > 1 || EncodingTraits::IsAsciiCompatible(encoding)) {
+      m_canCompareBytes(m_unitSize > 1 || EncodingTraits::IsAsciiCompatible(encoding)) {
   WideStringConverter::WidenSingleByteText(" ", m_space, sizeof m_space, encoding, false);
   WideStringConverter::WidenSingleByteText("\t", m_tab, sizeof m_tab, encoding, false);
 }
 
 std::string_view TrailingBlankTrimmer::Trim(std::string_view text) {
   if (text.empty()) return text;
-  if (!m_isFixed) {
+  if (!m_canCompareBytes) {
     kovra_wstring decoded(text.data(), static_cast<std::int64_t>(text.size()), m_encoding);
     return m_buffer = decoded.TrimTrailingBlanks().GetAsString(m_encoding);
   }

@@ -8,19 +8,20 @@
 
 namespace Kovra::Support {
 
-// SQL compares character values without the blanks at their end. Belongs to one thread at a time.
+// Removes trailing blanks from encoded strings, because SQL ignores them when it compares character values.
+// One thread at a time may use it.
 class TrailingBlankTrimmer {
  public:
   explicit TrailingBlankTrimmer(EncodingType encoding);
 
-  // The bytes of a text without the spaces and tabs at its end. The result lies in `text`, or in the trimmer
-  // until its next call.
+  // Returns the string without its trailing spaces and tabs. The result points into `text`, or into an
+  // internal buffer that stays valid until the next call.
   std::string_view Trim(std::string_view text);
 
  private:
   EncodingType m_encoding;
   std::size_t m_unitSize;
-  bool m_isFixed;  // blanks are told by their bytes, without decoding
+  bool m_canCompareBytes;  // True if blanks can be recognized without decoding the string.
   char m_space[4];
   char m_tab[4];
   std::string m_buffer;

@@ -15,11 +15,12 @@ static_assert(std::endian::native == std::endian::little);
 
 constexpr std::uint8_t kSubstitute = 0x1A;
 
-// Code units that are converted at once where the text allows.
+// The number of code units in a block. The fast paths convert a whole block at once.
 constexpr std::size_t kBlock = 8;
 
 constexpr bool IsSurrogate(char32_t c) { return (c & 0xFFFFF800) == 0xD800; }
 
+// Loads and stores possibly unaligned code units in the byte order kOrder.
 template <class UnitType, std::endian kOrder = std::endian::native>
 struct CodeUnits {
   using Unit = UnitType;
@@ -38,7 +39,7 @@ struct CodeUnits {
     std::memcpy(at, &unit, sizeof unit);
   }
 
-  // Between this order and the machine's; works on a unit and on a block of them.
+  // Swaps the bytes of one code unit or of a vector of them, unless kOrder is the native byte order.
   template <class T>
   static constexpr void Order(T& units) {
     if constexpr (kOrder == std::endian::native) {
@@ -50,10 +51,11 @@ struct CodeUnits {
   }
 };
 
-// An encoding reads and writes single characters. Read moves `next` behind the character or says why there is
-// none. Write returns the size of what it wrote, and may use four bytes for less.
-//
-// Below kPlainBelow a code unit is the code point itself.
+// Each of the following structs describes one encoding with three members:
+// - Read decodes one character and advances `next` past it, or returns why it can't.
+// - Write encodes one character and returns its size. It may overwrite four bytes even if the size is
+// smaller.
+// - kPlainBelow is the limit below which a character is "plain": one code unit that equals its code point.
 
 struct Utf8 : CodeUnits<std::uint8_t> {
   static constexpr char32_t kPlainBelow = 0x80;
@@ -86,7 +88,8 @@ struct Utf8 : CodeUnits<std::uint8_t> {
     return TranscodeResult::Done;
   }
 
-  // The bytes of the characters that take one or two, so that text which mixes them needs no branch.
+  // The encoded bytes of all one-byte and two-byte characters. The table avoids a branch on the length, which
+  // would often be mispredicted in text that mixes both.
   static constexpr auto kShort = [] {
     std::array<std::uint16_t, 0x800> bytes{};
     for (std::uint16_t c = 0; c < bytes.size(); ++c) {
@@ -181,14 +184,14 @@ struct Latin1 : CodeUnits<std::uint8_t> {
   }
 };
 
-// The characters of the bytes from 0x80 to 0x9F; those without one keep their value.
+// The code points of the Windows-1252 bytes 0x80 to 0x9F. An unassigned byte maps to its own value.
 constexpr std::array<char16_t, 32> kCp1252High = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
 };
 
-// Puts each of them into a slot of its own.
+// A perfect hash for the code points in kCp1252High. It indexes kCp1252Bytes, the reverse table.
 constexpr std::uint8_t HashCp1252(char32_t c) { return static_cast<std::uint8_t>(c ^ c >> 8); }
 
 constexpr auto kCp1252Bytes = [] {
@@ -221,14 +224,15 @@ struct Cp1252 : CodeUnits<std::uint8_t> {
   }
 };
 
-// What lies below this limit in both encodings has the same code units in both.
+// Characters below this limit are plain in both encodings, so their code units only need widening or
+// narrowing.
 template <class From, class To>
 constexpr char32_t kPlainBelow = std::min(From::kPlainBelow, To::kPlainBelow);
 
-// Zero if all the code units lie below the limit. Where they fill just eight bytes, the bits that are set
-// tell which ones don't.
+// Returns zero if all kCount code units are below kLimit. If the code units fill exactly eight bytes, the set
+// bits of the result show which of them are not.
 template <class Encoding, char32_t kLimit, std::size_t kCount>
-std::uint64_t FindOthers(const unsigned char* units) {
+std::uint64_t FindUnitsAtOrAbove(const unsigned char* units) {
   static_assert(std::has_single_bit(static_cast<std::uint32_t>(kLimit)));
   using Unit = typename Encoding::Unit;
   Unit mask = static_cast<Unit>(~(kLimit - 1));
@@ -252,20 +256,20 @@ template <class From, class To, std::size_t kCount>
   std::memcpy(target, &converted, sizeof converted);
 }
 
-// Converts a block if all of it is plain. Of another block it converts the plain start, from UTF-8, where
-// that pays.
+// Converts kCount code units and returns true if all of them are plain and fit in the target. Otherwise
+// returns false; for a single block of UTF-8, it still converts the plain characters at the start.
 template <class From, class To, std::size_t kCount>
 [[gnu::always_inline]] inline bool ConvertPlain(SourceBytes& source, TargetBytes& target) {
   constexpr std::size_t kFromSize = kCount * sizeof(typename From::Unit);
   constexpr std::size_t kToSize = kCount * sizeof(typename To::Unit);
   if (source.GetSize() < kFromSize || target.GetSize() < kToSize) return false;
 
-  constexpr bool kTakesStart = std::is_same_v<From, Utf8> && kCount == kBlock;
-  const std::uint64_t others = FindOthers<From, kPlainBelow<From, To>, kCount>(source.next);
-  if (others != 0 && !kTakesStart) return false;
+  constexpr bool kConvertsPrefix = std::is_same_v<From, Utf8> && kCount == kBlock;
+  const std::uint64_t nonPlain = FindUnitsAtOrAbove<From, kPlainBelow<From, To>, kCount>(source.next);
+  if (nonPlain != 0 && !kConvertsPrefix) return false;
   CopyUnits<From, To, kCount>(source.next, target.next);
-  if (others != 0) {
-    const int start = std::countr_zero(others) / 8;
+  if (nonPlain != 0) {
+    const int start = std::countr_zero(nonPlain) / 8;
     source.next += start;
     target.next += start * sizeof(typename To::Unit);
     return false;
@@ -275,8 +279,8 @@ template <class From, class To, std::size_t kCount>
   return true;
 }
 
-// Converts a plain end that is shorter than a block, right after a plain block: as part of the last eight
-// units, of which the first are then written twice.
+// Converts the end of the source if it is plain and shorter than a block. It converts the last kBlock code
+// units, which overlap those already converted, so it may be called only directly after a plain block.
 template <class From, class To>
 [[gnu::always_inline]] inline void ConvertPlainEnd(SourceBytes& source, TargetBytes& target) {
   using FromUnit = typename From::Unit;
@@ -284,19 +288,20 @@ template <class From, class To>
   const std::size_t count = source.GetSize() / sizeof(FromUnit);
   if (count >= kBlock || target.GetSize() < count * sizeof(ToUnit)) return;
   const unsigned char* const block = source.next - (kBlock - count) * sizeof(FromUnit);
-  if (FindOthers<From, kPlainBelow<From, To>, kBlock>(block) != 0) return;
+  if (FindUnitsAtOrAbove<From, kPlainBelow<From, To>, kBlock>(block) != 0) return;
   CopyUnits<From, To, kBlock>(block, target.next - (kBlock - count) * sizeof(ToUnit));
   source.next += count * sizeof(FromUnit);
   target.next += count * sizeof(ToUnit);
 }
 
-// Converts a block of characters that take one or two bytes of UTF-8, as those of most alphabets do.
+// Converts a block to UTF-8 if each of its characters needs at most two bytes, as in most alphabets. Returns
+// whether it did.
 template <class From, class To>
 [[gnu::always_inline]] inline bool ConvertShort(SourceBytes& source, TargetBytes& target) {
   if constexpr (std::is_same_v<To, Utf8> && From::kPlainBelow > Utf8::kPlainBelow) {
     constexpr std::size_t kUnitSize = sizeof(typename From::Unit);
     if (source.GetSize() < kBlock * kUnitSize || target.GetSize() < kBlock * 2) return false;
-    if (FindOthers<From, Utf8::kShort.size(), kBlock>(source.next) != 0) return false;
+    if (FindUnitsAtOrAbove<From, Utf8::kShort.size(), kBlock>(source.next) != 0) return false;
     for (std::size_t i = 0; i < kBlock; ++i, source.next += kUnitSize) {
       target.next += Utf8::WriteShort(target.next, From::Load(source.next));
     }
@@ -325,7 +330,7 @@ template <class From, class To>
 
 template <class From, class To>
 TranscodeResult Transcode(SourceBytes& sourceBytes, TargetBytes& targetBytes) {
-  SourceBytes source = sourceBytes;  // copies, which can stay in registers
+  SourceBytes source = sourceBytes;  // Local copies can stay in registers.
   TargetBytes target = targetBytes;
   TranscodeResult result = TranscodeResult::Done;
   while (source.next < source.end && result == TranscodeResult::Done) {
@@ -337,8 +342,8 @@ TranscodeResult Transcode(SourceBytes& sourceBytes, TargetBytes& targetBytes) {
       }
     } while (ConvertShort<From, To>(source, target));
 
-    // Then character by character: from UTF-8 up to the next plain one, which a block may start with,
-    // otherwise for the length of a block.
+    // Fall back to single characters. A UTF-8 source returns to the fast paths at the next plain character,
+    // and any other source after one block.
     constexpr bool kIsUtf8 = std::is_same_v<From, Utf8>;
     const std::size_t size = std::min(source.GetSize(), kBlock * sizeof(typename From::Unit));
     const unsigned char* const end = kIsUtf8 ? source.end : source.next + size;
@@ -353,15 +358,21 @@ TranscodeResult Transcode(SourceBytes& sourceBytes, TargetBytes& targetBytes) {
   return result;
 }
 
-// In the order of EncodingType.
+// The encodings that have transcoders, in the order of EncodingType.
 using Encodings = std::tuple<Utf8, Utf16<std::endian::little>, Utf16<std::endian::big>,
                              Utf32<std::endian::little>, Utf32<std::endian::big>, Latin1, Cp1252>;
 constexpr std::size_t kCount = std::tuple_size_v<Encodings>;
 
-// A row for each source encoding. The pairs that are missing are left to ICU.
+// One row for each source encoding and one column for each target encoding, both in the order of Encodings.
+// ICU converts the pairs that are marked 0.
 constexpr bool kHasTranscoder[kCount][kCount] = {
-    {0, 1, 1, 1, 1, 1, 1}, {1, 0, 0, 0, 0, 1, 1}, {1, 0, 0, 0, 0, 1, 1}, {1, 0, 0, 0, 0, 0, 0},
-    {1, 0, 0, 0, 0, 0, 0}, {1, 1, 1, 1, 1, 0, 1}, {1, 1, 1, 0, 0, 1, 0},
+    {0, 1, 1, 1, 1, 1, 1},  // from UTF-8
+    {1, 0, 0, 0, 0, 1, 1},  // from UTF-16LE
+    {1, 0, 0, 0, 0, 1, 1},  // from UTF-16BE
+    {1, 0, 0, 0, 0, 0, 0},  // from UTF-32LE
+    {1, 0, 0, 0, 0, 0, 0},  // from UTF-32BE
+    {1, 1, 1, 1, 1, 0, 1},  // from Latin-1
+    {1, 1, 1, 0, 0, 1, 0},  // from Windows-1252
 };
 
 template <std::size_t kPair>

@@ -6,12 +6,13 @@
 
 namespace Kovra::Support {
 
-// Bytes still to be read, and room still to be filled.
+// The part of an input buffer that has not been read yet.
 struct SourceBytes {
   const unsigned char* next;
   const unsigned char* end;
   std::size_t GetSize() const { return static_cast<std::size_t>(end - next); }
 };
+// The part of an output buffer that has not been written yet.
 struct TargetBytes {
   unsigned char* next;
   unsigned char* end;
@@ -19,17 +20,19 @@ struct TargetBytes {
 };
 
 enum class TranscodeResult {
-  Done,        // the source is used up
-  Invalid,     // the source goes on with what is no text
-  Incomplete,  // the source ends inside a character
-  TargetFull,  // the next character has no room
+  Done,        // The whole source has been converted.
+  Invalid,     // The next bytes of the source are not a valid character.
+  Incomplete,  // The source ends inside a character.
+  TargetFull,  // The next character doesn't fit in the target.
 };
 
-// Converts as much as it can, in whole characters, and leaves both views behind the last one. Characters
-// that the target encoding lacks become 0x1A. Keeps no state, so it may be called again after any result.
+// A fast conversion function for one pair of encodings, which doesn't use ICU. It converts as many whole
+// characters as possible, and advances `source` and `target` past them. Characters that the target encoding
+// lacks become 0x1A. A transcoder keeps no state, so any thread may call it, and after any result.
 using Transcoder = TranscodeResult (*)(SourceBytes& source, TargetBytes& target);
 
-// Null for most pairs: there are transcoders for the encodings that carry almost all text.
+// Returns the transcoder for a pair of encodings, or null if there is none. Transcoders exist only for the
+// common pairs among UTF-8, UTF-16, UTF-32, Latin-1 and Windows-1252.
 Transcoder GetTranscoder(EncodingType from, EncodingType to);
 
 }  // namespace Kovra::Support

@@ -11,8 +11,8 @@
 namespace Kovra::Support::WideStringConverter {
 namespace {
 
-// Converts one text between UTF-16 and another encoding, into as many targets as it takes. ICU goes on where
-// a transcoder finds the text broken, and substitutes.
+// Converts one string to or from UTF-16, into one or more targets. It uses a transcoder if there is one. At
+// the first invalid input, ICU takes over, because ICU writes substitution characters.
 class TextConversion {
  public:
   TextConversion(EncodingType from, EncodingType to, const void* text, std::size_t size)
@@ -21,7 +21,7 @@ class TextConversion {
         m_source{static_cast<const unsigned char*>(text), static_cast<const unsigned char*>(text) + size},
         m_transcoder(GetTranscoder(from, to)) {}
 
-  // False when the target is full and text is left.
+  // Returns true when the whole string has been converted, and false if the target is too small for the rest.
   bool Convert(TargetBytes& target) {
     if (m_transcoder) {
       const TranscodeResult result = m_transcoder(m_source, target);
@@ -41,9 +41,9 @@ class TextConversion {
   IcuConverter m_icu;
 };
 
-// Somewhere to put the next piece of a text whose length isn't known yet.
+// A stack buffer for the next chunk of a string whose converted length is not known yet.
 template <class Unit>
-struct Piece {
+struct Chunk {
   Unit units[2048 / sizeof(Unit)];
 
   TargetBytes GetTarget() {
@@ -55,21 +55,22 @@ struct Piece {
   }
 };
 
-// A short text takes just the memory it needs, a long one starts with as many units as the source has.
+// Converts the whole string. A short result is allocated once, at its exact size. For a long one, the length
+// of the source is reserved as an estimate.
 template <class String>
 String ConvertToString(TextConversion conversion, std::size_t sourceLength) {
   String text;
-  Piece<typename String::value_type> piece;
-  if (sourceLength > std::size(piece.units)) text.reserve(sourceLength);
+  Chunk<typename String::value_type> chunk;
+  if (sourceLength > std::size(chunk.units)) text.reserve(sourceLength);
   for (bool isDone = false; !isDone;) {
-    TargetBytes target = piece.GetTarget();
+    TargetBytes target = chunk.GetTarget();
     isDone = conversion.Convert(target);
-    text.append(piece.units, piece.GetLength(target));
+    text.append(chunk.units, chunk.GetLength(target));
   }
   return text;
 }
 
-// Where the byte lies that tells one single-byte character from another.
+// Returns the offset of the least significant byte within a code unit.
 std::size_t GetLowByte(EncodingType encoding) {
   const bool isBigEndian = encoding == EncodingType::Utf16BE || encoding == EncodingType::Utf32BE;
   return isBigEndian ? EncodingTraits::GetCodeUnitSize(encoding) - 1 : 0;
@@ -77,7 +78,7 @@ std::size_t GetLowByte(EncodingType encoding) {
 
 template <class Unit>
 std::size_t FindNul(const void* bytes) {
-  const char* const start = static_cast<const char*>(bytes);  // which may lie at any address
+  const char* const start = static_cast<const char*>(bytes);  // The string may be unaligned.
   for (std::size_t at = 0;; at += sizeof(Unit)) {
     Unit unit;
     std::memcpy(&unit, start + at, sizeof unit);
@@ -122,13 +123,14 @@ EncodedLength ConvertFromWString(std::u16string_view text, void* buffer, std::si
   TargetBytes target{start, start + capacity};
   bool isDone = conversion.Convert(target);
   EncodedLength length{capacity - target.GetSize(), capacity - target.GetSize()};
-  while (!isDone) {  // the rest is measured, and its start fills the buffer
-    Piece<char> piece;
-    TargetBytes rest = piece.GetTarget();
+  // Convert the rest to measure it, and fill any space left in the buffer with its first bytes.
+  while (!isDone) {
+    Chunk<char> chunk;
+    TargetBytes rest = chunk.GetTarget();
     isDone = conversion.Convert(rest);
-    const std::size_t size = piece.GetLength(rest);
+    const std::size_t size = chunk.GetLength(rest);
     const std::size_t fitting = std::min(size, capacity - length.written);
-    std::copy_n(piece.units, fitting, start + length.written);
+    std::copy_n(chunk.units, fitting, start + length.written);
     length.written += fitting;
     length.full += size;
   }
@@ -171,13 +173,13 @@ bool NarrowToSingleByteText(const void* bytes, std::size_t length, EncodingType 
   if (capacity <= count) return false;
   const char* source = static_cast<const char*>(bytes);
   const std::size_t lowByte = GetLowByte(encoding);
-  char others = 0;
+  char highBytes = 0;
   for (std::size_t i = 0; i < count; ++i, source += unitSize) {
-    for (std::size_t k = 0; k < unitSize; ++k) others |= k == lowByte ? 0 : source[k];
+    for (std::size_t k = 0; k < unitSize; ++k) highBytes |= k == lowByte ? 0 : source[k];
     buffer[i] = source[lowByte];
   }
   buffer[count] = '\0';
-  return others == 0;
+  return highBytes == 0;
 }
 
 }  // namespace Kovra::Support::WideStringConverter

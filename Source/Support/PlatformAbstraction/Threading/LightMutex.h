@@ -5,9 +5,9 @@
 
 namespace Kovra::Support {
 
-// A std::shared_mutex for locks that are taken for every row or value that an application reads, and that
-// hardly anybody contends for: then it costs a fifth of the instructions. Who must wait sleeps; a writer may
-// wait long if readers come and go all the time.
+// A replacement for std::shared_mutex, for rarely contended locks that are taken for every fetched row or
+// value. Without contention it needs about a fifth of the instructions. Waiting threads sleep. The lock is
+// not fair: a steady stream of readers can starve a writer.
 class LightMutex {
  public:
   LightMutex() = default;
@@ -16,17 +16,17 @@ class LightMutex {
 
   [[gnu::always_inline]] void lock() {
     if (!try_lock()) [[unlikely]]
-      Wait<&LightMutex::try_lock>(~kAwaited);
+      Wait<&LightMutex::try_lock>(~kHasWaiters);
   }
   [[gnu::always_inline]] bool try_lock() {
     std::uint32_t state = 0;
     do {
       if (m_state.compare_exchange_strong(state, state | kWriter, std::memory_order_acquire)) return true;
-    } while ((state & ~kAwaited) == 0);
+    } while ((state & ~kHasWaiters) == 0);
     return false;
   }
   [[gnu::always_inline]] void unlock() {
-    if (m_state.exchange(0, std::memory_order_release) & kAwaited) [[unlikely]]
+    if (m_state.exchange(0, std::memory_order_release) & kHasWaiters) [[unlikely]]
       m_state.notify_all();
   }
 
@@ -42,23 +42,24 @@ class LightMutex {
     return false;
   }
   [[gnu::always_inline]] void unlock_shared() {
-    if (m_state.fetch_sub(1, std::memory_order_release) != (kAwaited | 1)) [[likely]]
+    if (m_state.fetch_sub(1, std::memory_order_release) != (kHasWaiters | 1)) [[likely]]
       return;
-    m_state.fetch_and(~kAwaited, std::memory_order_relaxed);
+    m_state.fetch_and(~kHasWaiters, std::memory_order_relaxed);
     m_state.notify_all();
   }
 
  private:
-  // The other bits count the readers.
-  static constexpr std::uint32_t kWriter = 1u << 30, kAwaited = 1u << 31;
+  // The flags in m_state. Its lower bits count the readers.
+  static constexpr std::uint32_t kWriter = 1u << 30, kHasWaiters = 1u << 31;
 
-  // Sleeps while one of the bits `held` is set; who clears the last one wakes it.
+  // Retries `kTry` until it succeeds, and sleeps while any of the bits in `held` is set. kHasWaiters makes
+  // the thread that releases the lock wake the sleepers.
   template <bool (LightMutex::*kTry)()>
   [[gnu::noinline]] void Wait(std::uint32_t held) {
     while (!(this->*kTry)()) {
       std::uint32_t state = m_state.load(std::memory_order_relaxed);
-      if ((state & held) != 0 && m_state.compare_exchange_strong(state, state | kAwaited))
-        m_state.wait(state | kAwaited, std::memory_order_relaxed);
+      if ((state & held) != 0 && m_state.compare_exchange_strong(state, state | kHasWaiters))
+        m_state.wait(state | kHasWaiters, std::memory_order_relaxed);
     }
   }
 

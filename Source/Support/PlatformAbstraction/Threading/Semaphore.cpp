@@ -15,8 +15,9 @@ Semaphore::Semaphore(std::uint32_t initialCount) {
 }
 
 void Semaphore::Wait() {
+  // sem_wait fails only if a signal handler interrupts it.
   while (sem_wait(&m_semaphore) != 0) {
-  }  // a signal handler ran
+  }
 }
 
 void Semaphore::Post() {

@@ -6,7 +6,7 @@
 
 namespace Kovra::Support {
 
-// A count that threads wait for.
+// A counting semaphore that wraps POSIX sem_t. Any thread may call it.
 class Semaphore {
  public:
   explicit Semaphore(std::uint32_t initialCount = 0);
@@ -14,7 +14,7 @@ class Semaphore {
   Semaphore(const Semaphore&) = delete;
   Semaphore& operator=(const Semaphore&) = delete;
 
-  void Wait();  // until the count is above 0, then takes one
+  void Wait();  // Blocks until the count is positive, and then decrements it.
   void Post();
 
  private:

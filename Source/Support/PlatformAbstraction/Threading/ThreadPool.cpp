@@ -15,18 +15,18 @@
 
 namespace Kovra::Support {
 
-// The threads of one process, and their tasks.
+// The pool's threads and task queue in one process.
 struct ThreadPool::Workers {
-  ITask* TakeNextTask();  // waits; null when the thread has to end
+  ITask* TakeNextTask();  // Waits for a task. Returns null when the thread must exit.
 
   const pid_t process = getpid();
-  std::mutex stopLock;  // taken before `lock`
+  std::mutex stopLock;  // Serializes StopAllWorkers. Taken before `lock`.
 
-  std::mutex lock;  // guards everything below
+  std::mutex lock;  // Guards the members below.
   std::condition_variable changed;
   std::deque<ITask*> queue;
   std::vector<std::thread> threads;
-  std::size_t idleCount = 0;  // threads without a task, never fewer than there are tasks in the queue
+  std::size_t idleCount = 0;  // The number of threads without a task; at least queue.size().
   bool isStopping = false;
 };
 
@@ -37,7 +37,8 @@ ThreadPool::~ThreadPool() {
   delete m_workers.load();
 }
 
-// A child process abandons the parent's record: its threads can't be joined, and its locks may be held.
+// After fork(), the child leaks the parent's Workers object: its threads can't be joined, and its locks may
+// be held.
 ThreadPool::Workers& ThreadPool::GetWorkers() const {
   Workers* current = m_workers;
   if (current->process == getpid()) return *current;
@@ -55,11 +56,11 @@ void ThreadPool::PostTask(ITask* task) {
       ++workers.idleCount;
     } catch (const std::exception& error) {
       workers.queue.pop_back();
-      KOVRA_TRACE(1, "No new thread: %s", error.what());
+      KOVRA_TRACE(1, "Failed to start a thread: %s", error.what());
       KOVRA_THROW(ProductException(u"ThreadCreationFailed"));
     }
   }
-  lock.unlock();  // the worker needs it
+  lock.unlock();  // Unlock first, so that the woken worker doesn't block on the lock.
   workers.changed.notify_one();
 }
 

@@ -7,20 +7,21 @@
 
 namespace Kovra::Support {
 
-// Work for a thread of the pool. The pool doesn't own it.
+// A unit of work for a ThreadPool. The pool doesn't own the task, which must stay alive until Run returns.
 class ITask {
  public:
   virtual ~ITask() = default;
-  virtual void Run() = 0;  // lets no exception out
+  virtual void Run() = 0;  // Must not throw.
 };
 
-// Runs asynchronous calls. It starts as many threads as there are tasks at a time, and keeps them for later
-// tasks until the last user leaves. Any thread may use it, but a task must not remove a user.
+// Runs asynchronous ODBC calls. The pool starts a new thread whenever no idle one is available, and keeps its
+// threads until the last user is removed. Any thread may call it, but a task must not call RemoveUser or
+// StopAllWorkers.
 //
-// The destructor joins the threads, which takes as long as their tasks do. So a pool must not be a static
-// object: an application that exits in the middle of a query would hang. See NeverDestroyed.
+// The destructor waits for the running tasks. A static pool must therefore be wrapped in NeverDestroyed, or
+// an application that exits during a query would hang.
 //
-// After fork(), the child's pool starts threads of its own. The parent's tasks don't run there.
+// After fork(), the child process starts its own threads and doesn't run the parent's tasks.
 class ThreadPool {
  public:
   ThreadPool();
@@ -28,17 +29,18 @@ class ThreadPool {
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
 
-  // Throws ProductException "ThreadCreationFailed" if no thread can be had; the task is not queued then.
+  // Queues a task. If a new thread is needed but can't be started, throws ProductException
+  // "ThreadCreationFailed" and doesn't queue the task.
   void PostTask(ITask* task);
 
   void AddUser();
-  void RemoveUser();  // the last one stops all threads
-  bool IsIdle() const;
+  void RemoveUser();    // Removing the last user stops all threads.
+  bool IsIdle() const;  // True if the pool has no users and is not stopping its threads.
 
-  // Runs what is queued, then ends and joins every thread.
+  // Lets the queued tasks finish, and then stops and joins all threads.
   void StopAllWorkers();
 
-  // Each thread that starts from now on tells it so, and when it ends.
+  // Sets the handler that receives Event::ThreadBegin and Event::ThreadEnd from threads that start later.
   void SetThreadCallback(EventHandler handler);
   EventHandler GetThreadCallback() const;
 
@@ -47,7 +49,7 @@ class ThreadPool {
   Workers& GetWorkers() const;
   void RunWorker(Workers& workers);
 
-  mutable std::atomic<Workers*> m_workers;  // owned
+  mutable std::atomic<Workers*> m_workers;  // Owned by the pool.
   std::atomic<std::size_t> m_userCount = 0;
   std::atomic<EventHandler> m_eventHandler = nullptr;
 };
