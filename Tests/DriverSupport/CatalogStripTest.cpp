@@ -5,7 +5,7 @@
 namespace Kovra::DriverSupport {
 namespace {
 
-TEST(CatalogStrip, TakesTheCatalogOutOfThreeNames) {
+TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
   struct Case {
     const char *query, *expected;
   };
@@ -16,7 +16,7 @@ TEST(CatalogStrip, TakesTheCatalogOutOfThreeNames) {
       {"DRILL.`dfs.tmp`.`t b`", "`dfs.tmp`.`t b`"},
       {"(DRILL.a.b<DRILL.a.c)", "(a.b<a.c)"},
       {"DRILL.a.b", "a.b"},
-      // What looks like one, but isn't.
+      // Names that aren't catalog.schema.table, literals and comments are left unchanged.
       {"dfs.tmp.tbl DRILL.tbl DRILL.a.b.c", "dfs.tmp.tbl DRILL.tbl DRILL.a.b.c"},
       {"a.`x DRILL.y`.b", "a.`x DRILL.y`.b"},
       {"'DRILL.a.b' 'it''s DRILL.a.b' DRILL.a.b", "'DRILL.a.b' 'it''s DRILL.a.b' a.b"},

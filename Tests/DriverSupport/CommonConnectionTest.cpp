@@ -9,7 +9,7 @@
 namespace Kovra::DriverSupport {
 namespace {
 
-// A product whose settings had other names once.
+// The connection of a product that has two aliases for MaxTableNameLen.
 class Connection : public DSCommonConnection {
  public:
   using DSCommonConnection::DSCommonConnection;
@@ -32,25 +32,27 @@ class Connection : public DSCommonConnection {
   void HandleDoReset() override {}
 };
 
-TEST(CommonConnection, LooksForSettingsWhereItsProductSays) {
+TEST(CommonConnection, SearchesAliasesAndDriverWideSettingsInOrder) {
   const TemporaryFolder folder;
   const DSI::StartedLibrary library("LogLevel=5\nLogPath=" + folder.GetPath(""));
   DSProductHelper::SetProductInfo({folder.Write("x.did", "<product/>"), "Kovra", "Driver", "1"});
   Support::KovraSettingReader::SetIniFileName(
       folder.Write("x.ini", "[Driver]\nOldTableLen=30\nMaxColumnNameLen=40\n"));
+  constexpr bool kConnectionOnly = false, kDriverWideToo = true;
+  constexpr bool kConnectionFirst = false, kDriverWideFirst = true;
   const struct {
     bool isDriverWide, isDriverWideFirst;
     DSI::DSIConnSettingRequestMap settings;
     std::uint16_t expected;
   } cases[] = {
-      {false, false, {}, 0},
-      {false, true, {}, 0},
-      {false, false, {{u"oldtablelen", u"10"}}, 10},
-      {false, false, {{u"OldTableLen", u"10"}, {u"TableLen", u"11"}}, 11},
-      {false, false, {{u"TableLen", u"11"}, {u"MaxTableNameLen", u"12"}}, 12},
-      {true, false, {}, 30},
-      {true, false, {{u"TableLen", u"11"}}, 11},
-      {true, true, {{u"MaxTableNameLen", u"12"}}, 30},
+      {kConnectionOnly, kConnectionFirst, {}, 0},
+      {kConnectionOnly, kDriverWideFirst, {}, 0},
+      {kConnectionOnly, kConnectionFirst, {{u"oldtablelen", u"10"}}, 10},
+      {kConnectionOnly, kConnectionFirst, {{u"OldTableLen", u"10"}, {u"TableLen", u"11"}}, 11},
+      {kConnectionOnly, kConnectionFirst, {{u"TableLen", u"11"}, {u"MaxTableNameLen", u"12"}}, 12},
+      {kDriverWideToo, kConnectionFirst, {}, 30},
+      {kDriverWideToo, kConnectionFirst, {{u"TableLen", u"11"}}, 11},
+      {kDriverWideToo, kDriverWideFirst, {{u"MaxTableNameLen", u"12"}}, 30},
   };
   const auto environment = DSI::GetCurrentDriver()->CreateEnvironment();
   for (const auto& [isDriverWide, isDriverWideFirst, settings, expected] : cases) {

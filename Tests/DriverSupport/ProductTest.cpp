@@ -14,6 +14,7 @@ using namespace DSProductHelper;
 
 class ProductTest : public testing::Test {
  protected:
+  // Registers a product with this definition. Each call uses a new file name, because definitions are cached.
   void Define(const std::string& document) {
     const std::string file = "product" + std::to_string(++m_count) + ".did";
     SetProductInfo({m_folder.Write(file, document), "Kovra", "Kovra Halvo ODBC Driver", "1.2"});
@@ -26,7 +27,7 @@ class ProductTest : public testing::Test {
   int m_count = 0;
 };
 
-TEST_F(ProductTest, IsWhatItsDefinitionSays) {
+TEST_F(ProductTest, DefinitionOverridesTheProductInfo) {
   Define("");
   EXPECT_EQ(GetVendorName() + '|' + GetDriverName() + '|' + GetDriverVersion(),
             "Kovra|Kovra Halvo ODBC Driver|1.2");
@@ -50,7 +51,7 @@ TEST_F(ProductTest, IsWhatItsDefinitionSays) {
   EXPECT_EQ(GetConnectionLogFileName(3), "p3.log");
 }
 
-TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
+TEST_F(ProductTest, ParsesTheMinimumTlsVersion) {
   struct Case {
     std::string text;
     TlsVersion expected;
@@ -72,7 +73,7 @@ TEST_F(ProductTest, KnowsTheLowestTlsVersion) {
   }
 }
 
-TEST_F(ProductTest, LogsEventsOnlyWhenAskedForInCapitals) {
+TEST_F(ProductTest, LogTypeEtwIsCaseSensitive) {
   const auto logsEvents = [&](const std::string& type) {
     Support::KovraSettingReader::Reset();
     Define("");
@@ -84,7 +85,7 @@ TEST_F(ProductTest, LogsEventsOnlyWhenAskedForInCapitals) {
   EXPECT_FALSE(logsEvents("etw"));
 }
 
-TEST_F(ProductTest, HasTheTextsOfDialogs) {
+TEST_F(ProductTest, LoadsDialogStrings) {
   EXPECT_EQ(LoadStringResource(StringId::Ok), u"OK");
   try {
     LoadStringResource(StringId{});

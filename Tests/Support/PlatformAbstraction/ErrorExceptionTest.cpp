@@ -7,6 +7,8 @@
 namespace Kovra::Support {
 namespace {
 
+// Returns "locale/component/key/number of parameters" as the text of every message, with native error
+// code 42.
 struct MessageSource : IMessageSource {
   Message LoadMessage(const std::string& locale, const kovra_wstring& key, std::int32_t componentId,
                       const std::vector<kovra_wstring>& parameters) override {
@@ -39,7 +41,7 @@ TEST(ErrorExceptionTest, SupportErrorsCarryStateAndKey) {
   }
 }
 
-TEST(ErrorExceptionTest, MessageIsLoadedOnceAndNotWithoutASource) {
+TEST(ErrorExceptionTest, LoadsMessageOnceAndOnlyWithAMessageSource) {
   MessageSource source;
   ErrorException exception(DIAG_GENERAL_ERROR, COMPONENT_DSI, u"Key", {u"parameter"});
   EXPECT_EQ(exception.GetMessageText(nullptr, "de-DE"),
@@ -60,6 +62,7 @@ TEST(ErrorExceptionTest, ToString) {
             u"CustomState=\"08P01\" MessageParameters=[\"a\\\"b\", \"c\"]}");
 }
 
+// Throws the value and returns what DescribeCurrentException makes of it.
 template <class Thrown>
 kovra_wstring Describe(Thrown thrown) {
   try {
@@ -69,7 +72,7 @@ kovra_wstring Describe(Thrown thrown) {
   }
 }
 
-TEST(ErrorExceptionTest, DescribesWhateverWasThrown) {
+TEST(ErrorExceptionTest, DescribesExceptionsOfAnyType) {
   char text[] = "boom";
   EXPECT_EQ(Describe(std::runtime_error("boom")), u"boom");
   EXPECT_EQ(Describe(std::string("boom")), u"boom");
@@ -79,11 +82,11 @@ TEST(ErrorExceptionTest, DescribesWhateverWasThrown) {
   EXPECT_EQ(Describe(1), u"Unknown exception.");
 }
 
-TEST(ErrorExceptionTest, KeepsAFinalText) {
+TEST(ErrorExceptionTest, KeepsLiteralTextAndWrapsTheCurrentException) {
   MessageSource source;
-  auto exception = ErrorException::WithText(SqlState("08P01"), 7, u"said the server", 3, 4);
+  auto exception = ErrorException::WithText(SqlState("08P01"), 7, u"server message", 3, 4);
   EXPECT_EQ(exception.GetSqlState(), "08P01");
-  EXPECT_EQ(exception.GetMessageText(&source, "en-US"), u"said the server");
+  EXPECT_EQ(exception.GetMessageText(&source, "en-US"), u"server message");
   EXPECT_EQ(exception.GetNativeErrorCode(&source, "en-US"), 7);
   EXPECT_EQ(exception.GetColumnNumber(), 4);
 
@@ -100,7 +103,7 @@ TEST(ErrorExceptionTest, KeepsAFinalText) {
   }
 }
 
-TEST(AttributeDataTest, GivesOnlyWhatItHolds) {
+TEST(AttributeDataTest, GettersCheckTheStoredType) {
   const AttributeData number(std::uint32_t{7});
   EXPECT_EQ(number.GetUIntNativeValue(), 7u);
   EXPECT_EQ(number.GetType(), AttributeData::Type::UInt32);

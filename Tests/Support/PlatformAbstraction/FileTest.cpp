@@ -14,7 +14,7 @@ namespace {
 
 class FileTest : public testing::Test {
  protected:
-  std::set<std::string> List() const {
+  std::set<std::string> ListFiles() const {
     std::set<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(m_folder.GetPath("")))
       names.insert(entry.path().filename());
@@ -25,16 +25,18 @@ class FileTest : public testing::Test {
 };
 
 TEST_F(FileTest, OpenModes) {
-  constexpr const char* kFails = nullptr;
+  constexpr const char* kAbsent = nullptr;  // The file must not exist afterward.
   const struct {
     FileOpenMode mode;
-    const char* old;  // what "old" holds after one byte was written, and a new file
+    // The expected contents after "x" was written to an existing file that holds "old", and to a missing
+    // file.
+    const char* old;
     const char* fresh;
   } cases[] = {
-      {OPENMODE_READONLY, "old", kFails},   {OPENMODE_WRITE_NEW, "x", "x"},
-      {OPENMODE_APPEND, "oldx", "x"},       {OPENMODE_READWRITE, "xld", kFails},
+      {OPENMODE_READONLY, "old", kAbsent},  {OPENMODE_WRITE_NEW, "x", "x"},
+      {OPENMODE_APPEND, "oldx", "x"},       {OPENMODE_READWRITE, "xld", kAbsent},
       {OPENMODE_READWRITE_NEW, "xld", "x"}, {OPENMODE_READAPPEND, "oldx", "x"},
-      {OPENMODE_SWAP, kFails, kFails},
+      {OPENMODE_SWAP, kAbsent, kAbsent},
   };
   for (const auto& [mode, old, fresh] : cases) {
     SCOPED_TRACE(mode);
@@ -45,13 +47,13 @@ TEST_F(FileTest, OpenModes) {
         BinaryFile file(m_folder.GetPath(name), mode, nullptr, false);
         if (file.IsOpen()) file.Write("x", 1);
       }
-      EXPECT_EQ(std::filesystem::exists(m_folder.GetPath(name)), expected != kFails);
+      EXPECT_EQ(std::filesystem::exists(m_folder.GetPath(name)), expected != kAbsent);
       EXPECT_EQ(m_folder.Read(name), expected ? expected : "");
     }
   }
 }
 
-TEST_F(FileTest, SaysWhyItCannotOpen) {
+TEST_F(FileTest, OpenErrorNamesTheFileAndTheReason) {
   m_folder.Write("file", "");
   for (const auto& [name, mode, reason] :
        {std::tuple("missing", OPENMODE_READONLY, "No such file or directory"),
@@ -69,7 +71,7 @@ TEST_F(FileTest, SaysWhyItCannotOpen) {
   EXPECT_TRUE(BinaryFile(m_folder.GetPath("a/log"), OPENMODE_APPEND).IsOpen());
 }
 
-TEST_F(FileTest, MovesCutsAndExtends) {
+TEST_F(FileTest, SeeksTruncatesAndExtends) {
   BinaryFile file(m_folder.Write("file", "0123456789"), OPENMODE_READWRITE);
   char digit = 0;
   EXPECT_EQ(file.Seek(-3, SeekFrom::End), 7);
@@ -93,12 +95,12 @@ TEST_F(FileTest, MovesCutsAndExtends) {
   EXPECT_EQ(file.Write("x", 1), 0);
   EXPECT_THROW(file.Clear(), ProductException);
   file.Delete();
-  EXPECT_TRUE(List().empty());
+  EXPECT_TRUE(ListFiles().empty());
   EXPECT_EQ(file.Write("x", 1), -1);
   EXPECT_THROW(file.Flush(), ProductException);
 }
 
-TEST_F(FileTest, RenamingReplacesNothing) {
+TEST_F(FileTest, RenameNeverReplacesAFile) {
   const std::string a = m_folder.Write("a", "a"), b = m_folder.Write("b", "b");
   EXPECT_FALSE(FileSystemUtils::RenameFile(a, b));
   EXPECT_EQ(m_folder.Read("b"), "b");
@@ -124,7 +126,7 @@ TEST_F(FileTest, LogRollsOver) {
   FileHandler log(m_folder.GetPath("my.log"), 10, 3);
   for (const char* line : {"12345678", "123456789", "2", "a line longer than the limit", "4", "5"})
     EXPECT_TRUE(log.WriteLine(line));
-  EXPECT_EQ(List(), (std::set<std::string>{"my.log", "my.1.log", "my.2.log"}));
+  EXPECT_EQ(ListFiles(), (std::set<std::string>{"my.log", "my.1.log", "my.2.log"}));
   EXPECT_EQ(m_folder.Read("my.2.log"), "12345678\n123456789\n");
   EXPECT_EQ(m_folder.Read("my.1.log"), "2\na line longer than the limit\n");
   EXPECT_EQ(m_folder.Read("my.log"), "4\n5\n");
@@ -133,7 +135,7 @@ TEST_F(FileTest, LogRollsOver) {
   EXPECT_EQ(m_folder.Read("my.log"), "");
 }
 
-TEST_F(FileTest, LogsNamesAreNumberedBeforeTheExtension) {
+TEST_F(FileTest, RotatedLogIsNumberedBeforeTheExtension) {
   for (const auto& [name, rolled] :
        {std::pair("driver.log", "driver.1.log"), std::pair("ab.c.d", "ab.c.1.d"),
         std::pair("driver", "driver.1"), std::pair("a.log", "a.log.1"), std::pair(".log", ".log.1")}) {
@@ -143,12 +145,12 @@ TEST_F(FileTest, LogsNamesAreNumberedBeforeTheExtension) {
   }
 }
 
-TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
+TEST_F(FileTest, ConcurrentLogWritersLoseNoLines) {
   constexpr int kThreads = 8, kLines = 2'000;
-  constexpr std::uint32_t kAnyCount = 4'294'967'295;  // which must not make rolling over any slower
-  // Two handlers stand for two processes that write to one file.
-  FileHandler logs[] = {{m_folder.GetPath("my.log"), 4'000, kAnyCount},
-                        {m_folder.GetPath("my.log"), 4'000, kAnyCount}};
+  constexpr std::uint32_t kHugeCount = 4'294'967'295;  // A huge file count must not slow down rotation.
+  // The two handlers simulate two processes that write to one file.
+  FileHandler logs[] = {{m_folder.GetPath("my.log"), 4'000, kHugeCount},
+                        {m_folder.GetPath("my.log"), 4'000, kHugeCount}};
   std::vector<std::thread> threads;
   for (int thread = 0; thread < kThreads; ++thread)
     threads.emplace_back([&, thread] {
@@ -157,23 +159,23 @@ TEST_F(FileTest, LogLosesNoLineBetweenThreads) {
     });
   for (std::thread& thread : threads) thread.join();
   std::set<std::string> lines;
-  for (const std::string& name : List()) {
+  for (const std::string& name : ListFiles()) {
     std::istringstream content(m_folder.Read(name));
     for (std::string line; std::getline(content, line);) lines.insert(line);
   }
   EXPECT_EQ(lines.size(), kThreads * kLines);
-  EXPECT_GT(List().size(), 10u);
+  EXPECT_GT(ListFiles().size(), 10u);
 }
 
-TEST_F(FileTest, LogThatCannotRollOverGoesOn) {
-  // Folders that aren't empty can't be removed.
+TEST_F(FileTest, LoggingContinuesIfRotationFails) {
+  // A nonempty folder with the name of the rotated file can't be removed, so rotation fails.
   std::filesystem::create_directories(m_folder.GetPath("my.1.log/full"));
   FileHandler log(m_folder.GetPath("my.log"), 3, 2);
   for (const char* line : {"one", "two", "three"}) EXPECT_TRUE(log.WriteLine(line));
   EXPECT_EQ(m_folder.Read("my.log"), "one\ntwo\nthree\n");
 }
 
-TEST_F(FileTest, LogThatCannotBeWrittenTriesAgain) {
+TEST_F(FileTest, LogRetriesAfterAWriteFailure) {
   m_folder.Write("logs", "a file where the folder should be");
   FileHandler log(m_folder.GetPath("logs/my.log"), 0, 1);
   EXPECT_FALSE(log.CanWrite());
@@ -183,10 +185,10 @@ TEST_F(FileTest, LogThatCannotBeWrittenTriesAgain) {
   EXPECT_EQ(m_folder.Read("logs/my.log"), "found\n");
 
   FileHandler full("/dev/full", 0, 1);
-  EXPECT_FALSE(full.WriteLine("no room"));
+  EXPECT_FALSE(full.WriteLine("disk full"));
 }
 
-TEST(LogSettingsTest, Sizes) {
+TEST(LogSettingsTest, ParsesFileSizeAndCount) {
   const struct {
     const char* text;
     std::uint32_t size;

@@ -17,7 +17,7 @@ namespace {
 
 using namespace NumberConverter;
 
-// The message key and the parameter of what the call throws, or "".
+// Returns the message key and the parameter of the exception that the call throws, or "" if it succeeds.
 template <class Call>
 std::string GetError(Call call) {
   try {
@@ -41,7 +41,7 @@ using Integers = testing::Types<std::int8_t, std::uint8_t, std::int16_t, std::ui
                                 std::uint32_t, std::int64_t, std::uint64_t>;
 TYPED_TEST_SUITE(IntegerTest, Integers);
 
-TYPED_TEST(IntegerTest, LimitsSurviveTextAndBack) {
+TYPED_TEST(IntegerTest, LimitsRoundTripThroughStrings) {
   using T = TypeParam;
   for (T number : {std::numeric_limits<T>::min(), T{0}, T{9}, T{10}, T{99}, std::numeric_limits<T>::max()}) {
     const std::string text = std::to_string(number);
@@ -51,9 +51,9 @@ TYPED_TEST(IntegerTest, LimitsSurviveTextAndBack) {
   }
 }
 
-TYPED_TEST(IntegerTest, OneMoreThanTheLimitsIsRefused) {
+TYPED_TEST(IntegerTest, RejectsValuesJustOutsideTheLimits) {
   const auto oneMore = [](std::string text) {
-    ++text.back();  // no limit ends in 9
+    ++text.back();  // No integer limit ends in 9, so there is no carry.
     return text;
   };
   const std::string above = oneMore(std::to_string(std::numeric_limits<TypeParam>::max()));
@@ -66,11 +66,11 @@ TYPED_TEST(IntegerTest, OneMoreThanTheLimitsIsRefused) {
       (std::is_signed_v<TypeParam> ? "StrToNumConvFailedUnderflow " : "StrToNumConvFailedUnsigned ") + below);
 }
 
-TEST(NumberConverterTest, StrictTextToIntegerTakesNothingButANumber) {
+TEST(NumberConverterTest, StrictIntegerParsingRejectsOtherCharacters) {
   constexpr struct {
     const char* text;
     std::int32_t number;
-    const char* rest;  // what is no number; null if all is well
+    const char* rest;  // The part that the strict parser reports as invalid, or null if the string is valid.
   } kCases[] = {
       {"12", 12, nullptr}, {"+12", 12, nullptr}, {"-0012", -12, nullptr}, {"12a", 12, "a"}, {"", 0, ""},
       {"-", 0, ""},        {"+-5", 0, "-5"},     {"--5", 0, "-5"},        {" 1", 0, " 1"},  {"1 ", 1, " "},
@@ -85,11 +85,11 @@ TEST(NumberConverterTest, StrictTextToIntegerTakesNothingButANumber) {
 
 TEST(NumberConverterTest, TextToFloatingPoint) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  constexpr double kNone = 12345;  // no number: refused when strict, else 0
+  constexpr double kNone = 12345;  // Marks a string without a number: an error if strict, and otherwise 0.
   const struct {
     const char* text;
     double number;
-    bool isStrict = true;
+    bool passesStrict = true;  // False if characters follow the number, which the strict parser rejects.
   } cases[] = {
       {"12.50", 12.5},
       {"  12.50", 12.5},
@@ -118,16 +118,16 @@ TEST(NumberConverterTest, TextToFloatingPoint) {
       {"-nan", kNone},
       {"INFINITYS", kNone},
   };
-  for (const auto& [text, number, isStrict] : cases) {
+  for (const auto& [text, number, passesStrict] : cases) {
     SCOPED_TRACE(text);
     const double result = ConvertStringToFloatingPoint(text, false);
     EXPECT_EQ(result, number == kNone ? 0 : number);
     EXPECT_EQ(std::signbit(result), std::signbit(number));
     EXPECT_EQ(GetError([&] { ConvertStringToFloatingPoint(text, true); }),
-              isStrict && number != kNone ? "" : std::string("StrToNumConvFailed ") + text);
+              passesStrict && number != kNone ? "" : std::string("StrToNumConvFailed ") + text);
   }
   EXPECT_TRUE(std::isnan(ConvertStringToFloatingPoint("NaN", true)));
-  // Hundreds of digits on the other side of the point make up for the exponent.
+  // Hundreds of zeros can compensate for an exponent that is out of range by itself.
   EXPECT_EQ(ConvertStringToFloatingPoint("0." + std::string(400, '0') + "1e401", true), 1);
   EXPECT_EQ(ConvertStringToFloatingPoint("1" + std::string(400, '0') + "e-400", true), 1);
   EXPECT_EQ(ConvertStringToFloatingPoint("1" + std::string(400, '0') + "e-20", true), kInfinity);
@@ -151,7 +151,7 @@ TEST(NumberConverterTest, FloatingPointToText) {
       {3e9, 15, "3000000000"},
       {1e15, 15, "1e+015"},
       {-1e300, 15, "-1e+300"},
-      // Zeros after the point are no significant digits.
+      // The leading zeros of a fraction are not significant digits.
       {0.1234567, 7, "0.1234567"},
       {5e-7, 7, "0.0000005"},
       {1.4e-7, 7, "0.00000014"},
@@ -173,11 +173,11 @@ TEST(NumberConverterTest, FloatingPointNumbersKeepTheirDigits) {
   for (int i = 0; i < 200'000; ++i) {
     double number = std::bit_cast<double>(random());
     if (!std::isfinite(number)) continue;
-    // Half of them are of a size that people use.
+    // Scale every second number to an everyday magnitude, where fixed-point notation is used.
     int exponent = 0;
     if (i % 2) number = std::ldexp(std::frexp(number, &exponent), static_cast<int>(random() % 80) - 50);
     for (int digits : {7, 15}) {
-      // Digits before the point are shown even beyond the precision.
+      // Skip numbers whose integer part is written with more digits than the precision.
       if (std::fabs(number) >= std::pow(10, digits - 1) && std::fabs(number) < 2147483648.0) continue;
       char expected[40];
       std::snprintf(expected, sizeof(expected), "%.*e", digits - 1, number);
@@ -187,12 +187,12 @@ TEST(NumberConverterTest, FloatingPointNumbersKeepTheirDigits) {
   }
 }
 
-// The host may have set any locale; what the driver fetches must not depend on it.
-TEST(NumberConverterTest, HostsDecimalCommaDoesNotMatter) {
+// The application may set any locale, and fetched values must not depend on it.
+TEST(NumberConverterTest, IgnoresTheDecimalSeparatorOfTheLocale) {
   const TemporaryFolder folder;
   const std::string source = folder.Write(
       "source", "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\ngrouping 3;3\nEND LC_NUMERIC\n");
-  // It warns of the categories that we leave out, and says so in its result too.
+  // localedef exits with a nonzero status because of the missing categories, but still writes the locale.
   const std::string command =
       "localedef --no-archive -c -i " + source + ' ' + folder.GetPath("comma") + " 2>/dev/null";
   ASSERT_NE(std::system(command.c_str()), -1);

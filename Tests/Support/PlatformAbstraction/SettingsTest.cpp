@@ -13,7 +13,7 @@ namespace {
 
 using KovraSettingReader::ReadSetting;
 
-// The settings of the process, read from a folder of the test's own.
+// Reads the driver-wide settings from a temporary folder, which is also the home folder.
 class SettingsTest : public testing::Test {
  protected:
   SettingsTest() {
@@ -31,7 +31,7 @@ class SettingsTest : public testing::Test {
   const TemporaryFolder m_folder;
 };
 
-TEST_F(SettingsTest, IniFileLines) {
+TEST_F(SettingsTest, ParsesIniFileSyntax) {
   Load(
       "Early = 1\n"
       "[Other]\n"
@@ -60,11 +60,11 @@ TEST_F(SettingsTest, IniFileLines) {
   for (const auto& [key, value] : cases) EXPECT_EQ(ReadSetting(key), value) << key;
 }
 
-TEST_F(SettingsTest, BrokenIniFileSaysWhere) {
+TEST_F(SettingsTest, ParseErrorNamesTheFileAndTheLine) {
   for (const char* line :
        {"no equals sign", "= no key", "key = 'unfinished", "key = 'a'b'", "key = \"a;b\"", "[Driver"}) {
     SCOPED_TRACE(line);
-    // Even outside the section that is read.
+    // The error is reported even though the line is in another section.
     Load("# comment\n\n[Other]\n" + std::string(line) + "\n[Driver]\nDriverLocale=de-DE\n");
     try {
       ReadSetting("LogLevel");
@@ -74,7 +74,7 @@ TEST_F(SettingsTest, BrokenIniFileSaysWhere) {
       EXPECT_EQ(exception.GetMessageParams(),
                 (MessageParameters{Utf8ToWString(m_folder.GetPath("kovra.ini")), u"4"}));
     }
-    // These are needed to report it.
+    // These getters must not throw, because the driver needs them to report the error.
     EXPECT_EQ(KovraSettingReader::GetDriverLocale(), "en-US");
     EXPECT_EQ(KovraSettingReader::GetErrorMessagesPath("/base"), "/base/");
     EXPECT_EQ(KovraSettingReader::GetDriverManagerEncoding(), EncodingType::Utf16LE);
@@ -82,7 +82,7 @@ TEST_F(SettingsTest, BrokenIniFileSaysWhere) {
   }
 }
 
-TEST_F(SettingsTest, RegistryCountsOnlyWithoutAnIniFile) {
+TEST_F(SettingsTest, FallsBackToTheRegistryWithoutAnIniFile) {
   std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
   m_folder.Write(".config/kovra/registry.ini",
                  "[Software\\kovra\\test\\Driver]\nLogLevel = 3\nDriver = /usr/lib\n");
@@ -93,13 +93,13 @@ TEST_F(SettingsTest, RegistryCountsOnlyWithoutAnIniFile) {
   Load("[Elsewhere]\n");
   EXPECT_EQ(ReadSetting("LogLevel"), "");
 
-  // A folder is no file.
+  // A folder at the path of the ini file counts as a missing file.
   KovraSettingReader::Reset();
   KovraSettingReader::SetConfigurationSources(m_folder.GetPath(".config"), "Kovra\\Test", "Driver");
   EXPECT_EQ(ReadSetting("LogLevel"), "3");
 }
 
-TEST_F(SettingsTest, RegistryRoots) {
+TEST_F(SettingsTest, UserRegistryKeyHidesTheMachineKey) {
   const RegistryFiles files{
       m_folder.Write("machine",
                      "[A\\B]\nx=machine\nn=dword:4294967295\n[A\\C]\nx=machine\nq=qword:5000000000\n"),
@@ -120,10 +120,10 @@ TEST_F(SettingsTest, RegistryRoots) {
 }
 
 // The driver manager may free and load the driver's environment many times in one process.
-TEST_F(SettingsTest, RelativeIniFileLiesBesideTheLibraryAlsoAfterReset) {
+TEST_F(SettingsTest, RelativeIniFileIsReadFromTheLibraryFolderAfterEachReset) {
   const std::string name = "settings-test-" + Platform::GetProcessId() + ".ini";
   const std::string path = Platform::GetModuleFolder() + name;
-  m_folder.Write(name, "[Driver]\nLogLevel=stranger\n");
+  m_folder.Write(name, "[Driver]\nLogLevel=untrusted\n");
   const std::filesystem::path workingDirectory = std::filesystem::current_path();
   std::filesystem::current_path(m_folder.GetPath(""));
   for (int i = 0; i < 2; ++i) {
@@ -131,7 +131,7 @@ TEST_F(SettingsTest, RelativeIniFileLiesBesideTheLibraryAlsoAfterReset) {
     KovraSettingReader::SetConfigurationSources(name, "Kovra\\Test", "Driver");
     EXPECT_EQ(ReadSetting("LogLevel"), "");
     std::ofstream(path) << "[Driver]\nLogLevel=own\n";
-    EXPECT_EQ(ReadSetting("LogLevel"), "") << "Read again without a reset";
+    EXPECT_EQ(ReadSetting("LogLevel"), "") << "The file was read again without a Reset";
     KovraSettingReader::Reset();
     KovraSettingReader::SetConfigurationSources(name, "Kovra\\Test", "Driver");
     EXPECT_EQ(ReadSetting("LogLevel"), "own");
@@ -159,7 +159,7 @@ TEST_F(SettingsTest, FoldersEndInASlash) {
 }
 
 TEST_F(SettingsTest, Encodings) {
-  constexpr auto kRefused = static_cast<EncodingType>(-2);
+  constexpr auto kRejected = static_cast<EncodingType>(-2);
   const struct {
     const char* name;
     EncodingType application;
@@ -167,17 +167,17 @@ TEST_F(SettingsTest, Encodings) {
   } cases[] = {
       {"", EncodingType::None, EncodingType::Utf16LE},
       {"UTF-8", EncodingType::Utf8, EncodingType::Utf8},
-      {"utf-8", EncodingType::Utf8, kRefused},
+      {"utf-8", EncodingType::Utf8, kRejected},
       {"UTF-16", EncodingType::Utf16LE, EncodingType::Utf16LE},
       {"UTF-32", EncodingType::Utf32LE, EncodingType::Utf32LE},
-      {"ISO-8859-1", EncodingType::Latin1, kRefused},
-      {"klingon", kRefused, kRefused},
+      {"ISO-8859-1", EncodingType::Latin1, kRejected},
+      {"klingon", kRejected, kRejected},
   };
   const auto get = [](EncodingType (*getter)()) {
     try {
       return getter();
     } catch (const StartupInitException&) {
-      return kRefused;
+      return kRejected;
     }
   };
   for (const auto& [name, application, driverManager] : cases) {
@@ -190,8 +190,8 @@ TEST_F(SettingsTest, Encodings) {
   EXPECT_EQ(KovraSettingReader::GetAppCharEncoding(), EncodingType::None);
 }
 
-TEST_F(SettingsTest, StreamsCanBeLeftToIcu) {
-  const auto convertBrokenText = [] {
+TEST_F(SettingsTest, DisablingTheOptimizedConverterSelectsIcu) {
+  const auto convertInvalidText = [] {
     const auto converter =
         StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, EncodingType::Utf16LE, false);
     char16_t buffer[4];
@@ -201,18 +201,19 @@ TEST_F(SettingsTest, StreamsCanBeLeftToIcu) {
   };
   Load("[Driver]\nDisableOptimizedEncodingConverter=true\n");
   ReadSetting("Any");
-  EXPECT_EQ(convertBrokenText(), 2);  // substituted
+  EXPECT_EQ(convertInvalidText(), 2);  // ICU writes one substitution character.
   Load("[Driver]\n");
   ReadSetting("Any");
-  EXPECT_THROW(convertBrokenText(), ProductException);
+  EXPECT_THROW(convertInvalidText(), ProductException);
 }
 
-TEST_F(SettingsTest, ListenersHearWhatChanges) {
+TEST_F(SettingsTest, NotifiesListenersOfChangedValues) {
   struct Listener : ISettingListener {
-    std::string heard;
+    std::string changes;
     void OnSettingChanged(const std::string& key, const std::string& oldValue,
                           const std::string& newValue) override {
-      heard += key + ':' + oldValue + '>' + newValue + ' ' + ReadSetting("B") + ' ';  // it may ask for others
+      // A listener may read other settings.
+      changes += key + ':' + oldValue + '>' + newValue + ' ' + ReadSetting("B") + ' ';
     }
   } listener;
   for (const char* key : {"A", "Missing"}) KovraSettingReader::RegisterListener(listener, key);
@@ -224,16 +225,16 @@ TEST_F(SettingsTest, ListenersHearWhatChanges) {
   KovraSettingReader::SetSetting("a", "3");
   for (const char* key : {"A", "Missing"}) KovraSettingReader::UnregisterListener(listener, key);
   KovraSettingReader::SetSetting("a", "4");
-  EXPECT_EQ(listener.heard, "A:>made  A:>1 2 A:1>3 2 ");
+  EXPECT_EQ(listener.changes, "A:>made  A:>1 2 A:1>3 2 ");
 }
 
-TEST_F(SettingsTest, ThatTheProgramMakesGoBeforeTheFile) {
+TEST_F(SettingsTest, SetSettingTakesPrecedenceOverTheFile) {
   Load("[Driver]\na=1\nb=2\n");
   KovraSettingReader::SetSetting("A", "made");
   EXPECT_EQ(ReadSetting("a") + ReadSetting("b"), "made2");
 }
 
-TEST_F(SettingsTest, AreStoredWhereTheyAreRead) {
+TEST_F(SettingsTest, StoresSettingsInTheFileThatTheyAreReadFrom) {
   using KovraSettingReader::StoreSettings;
   Load("# mine\n[Driver]\nLogLevel = LOG_DEBUG ; loud\nOther=1\n\n[Else]\nLogLevel=9\n");
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
@@ -243,7 +244,8 @@ TEST_F(SettingsTest, AreStoredWhereTheyAreRead) {
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
   EXPECT_EQ(KovraSettingReader::ReadStoredSettings().at(u"LogLevel").GetStringValue(), "4");
 
-  // A registry stays in force, and is made where no file can be.
+  // The user's registry file is created if the ini file can't be. It then stays in use even if the ini file
+  // could be created.
   const std::string registry = ".config/kovra/registry.ini";
   KovraSettingReader::SetIniFileName(m_folder.GetPath("no folder/kovra.ini"));
   for (const char* level : {"1", "2"}) {

@@ -11,7 +11,8 @@ namespace {
 
 using StepHook::ReportStep;
 
-// Reports three steps on a thread of its own and tells the host's side what it saw, until it hears no more.
+// Reports three steps on a new thread, and calls `answer` for each step that arrives. Returns the names of
+// the received steps, separated by spaces.
 template <class Answer>
 std::string Watch(const std::string& prefix, Answer&& answer) {
   StepHook::Initialize();
@@ -33,14 +34,15 @@ std::string Watch(const std::string& prefix, Answer&& answer) {
   return steps;
 }
 
-TEST(StepHook, TellsTheHostWhereAThreadIs) {
+TEST(StepHook, ReportsEachStepToTheHost) {
   EXPECT_EQ(Watch("p:", [](WatchedThread& thread) { thread.Continue(); }), "p:one p:two p:three ");
 }
 
-TEST(StepHook, GivesUpWhenTheHostDoesNotPlayAlong) {
+TEST(StepHook, StopsReportingAfterAProtocolError) {
   EXPECT_EQ(Watch("", [](WatchedThread& thread) { thread.Continue(1); }), "one ");
   EXPECT_EQ(Watch("", [](WatchedThread& thread) { thread.Close(); }), "one ");
-  // 999 bytes are the most, and "three" has two more than the others.
+  // A message holds at most 999 bytes. With a prefix of 997 bytes no step fits; with 996, only "three" is too
+  // long.
   EXPECT_EQ(Watch(std::string(997, 'x'), [](WatchedThread&) {}), "");
   EXPECT_EQ(Watch(std::string(996, 'x'), [](WatchedThread& thread) { thread.Continue(); }).size(), 2000u);
 }

@@ -22,11 +22,11 @@ struct Task : ITask {
   std::function<void()> run;
 };
 
-TEST(ThreadPoolTest, TasksRunSideBySide) {
+TEST(ThreadPoolTest, RunsTasksConcurrently) {
   constexpr int kTasks = 8;
   ThreadPool pool;
   pool.AddUser();
-  // No task ends before all have begun.
+  // No task can finish until all have started, so each needs its own thread.
   std::latch all(kTasks + 1);
   Task task([&] { all.arrive_and_wait(); });
   for (int i = 0; i < kTasks; ++i) pool.PostTask(&task);
@@ -34,9 +34,10 @@ TEST(ThreadPoolTest, TasksRunSideBySide) {
   pool.RemoveUser();
 }
 
-// A thread that was woken, but hasn't taken its task yet, is no free thread.
+// A thread that was woken but hasn't dequeued its task yet must not be counted as available for a second
+// task.
 TEST(ThreadPoolTest, WaitingThreadTakesOneTaskOnly) {
-  std::deque<std::latch> latches;  // the threads look at them a moment longer than this one
+  std::deque<std::latch> latches;  // The latches must outlive the pool, whose threads may still use them.
   std::deque<Task> tasks;
   ThreadPool pool;
   for (int round = 0; round < 200; ++round) {
@@ -48,7 +49,7 @@ TEST(ThreadPoolTest, WaitingThreadTakesOneTaskOnly) {
   }
 }
 
-TEST(ThreadPoolTest, LastUserEndsEveryThreadAfterItsTasks) {
+TEST(ThreadPoolTest, RemovingTheLastUserFinishesTasksAndStopsThreads) {
   static std::atomic<int> started, ended;
   started = ended = 0;
   ThreadPool pool;
@@ -70,23 +71,24 @@ TEST(ThreadPoolTest, LastUserEndsEveryThreadAfterItsTasks) {
   }
 }
 
-TEST(ThreadPoolTest, TaskWithoutAThreadIsNotLeftInTheQueue) {
+TEST(ThreadPoolTest, TaskIsNotQueuedIfThreadCreationFails) {
   std::atomic<int> done = 0;
   Task task([&] { ++done; });
   ThreadPool pool;
-  pthread_attr_t usual, impossible;
-  pthread_getattr_default_np(&usual);
-  pthread_attr_init(&impossible);
-  pthread_attr_setstacksize(&impossible, std::size_t{1} << 50);
-  pthread_setattr_default_np(&impossible);
+  pthread_attr_t original, hugeStack;
+  pthread_getattr_default_np(&original);
+  pthread_attr_init(&hugeStack);
+  pthread_attr_setstacksize(&hugeStack, std::size_t{1} << 50);
+  pthread_setattr_default_np(&hugeStack);
   EXPECT_THROW(pool.PostTask(&task), ProductException);
-  pthread_setattr_default_np(&usual);
+  pthread_setattr_default_np(&original);
   pool.PostTask(&task);
   pool.StopAllWorkers();
   EXPECT_EQ(done, 1);
 }
 
-// An application may forget to free its handles. What threads use must then outlive the static destructors.
+// An application may forget to free its handles. The objects that running threads use must then survive the
+// static destructors.
 TEST(ThreadPoolTest, ProgramMayExitWhileThreadsWork) {
   const auto exitWhileWorking = [] {
     static NeverDestroyed<ThreadPool> pool;
@@ -104,7 +106,7 @@ TEST(ThreadPoolTest, ProgramMayExitWhileThreadsWork) {
   for (int i = 0; i < 5; ++i) EXPECT_EXIT(exitWhileWorking(), testing::ExitedWithCode(0), "^$");
 }
 
-TEST(SemaphoreTest, CountsAndRefusesTooMuch) {
+TEST(SemaphoreTest, CountsAndRejectsOverflow) {
   Semaphore semaphore(1);
   semaphore.Wait();
   std::thread thread([&] { semaphore.Post(); });

@@ -21,14 +21,15 @@ using testing::Not;
 
 class TraceTest : public testing::Test {
  protected:
-  // Traces in a process of its own, as the variable is read once, and returns what went to standard error.
+  // Runs `body` with TR4CE set to `variable` and returns its standard error output. It uses a child process,
+  // because a process reads the variable only once.
   template <class Body>
   std::string Trace(const std::string& variable, Body body) {
     const pid_t child = fork();
     if (child == 0) {
       if (!std::freopen(m_folder.GetPath("stderr").c_str(), "w", stderr)) _exit(1);
       setenv("TR4CE", variable.c_str(), 1);
-      g_traceWord = 0x7FFFFFFF;
+      g_traceWord = kTraceUninitialized;
       body();
       std::fflush(nullptr);
       _exit(0);
@@ -55,14 +56,14 @@ TEST_F(TraceTest, LevelsAndOptions) {
   EXPECT_FALSE(std::filesystem::exists(m_folder.GetPath("none")));
   EXPECT_EQ(Trace("1n", body), "");
   EXPECT_THAT(Trace("2", body), MatchesRegex(banner + two + " TraceTest.cpp\n"));
-  EXPECT_THAT(Trace("300n", body), HasSubstr("three")) << "300 is level 44 and an option";
+  EXPECT_THAT(Trace("300n", body), HasSubstr("three")) << "300 = 256 + 44 selects an option and level 44";
   EXPECT_THAT(Trace("2nstTp", body), MatchesRegex(two + "\t [0-9:]+ @[0-9.]+ #[0-9A-F]+ pid:[0-9]+\n"));
   EXPECT_THAT(Trace("2n:/no/such/folder", body),
               MatchesRegex("Failed to open \"/no/such/folder\" for TR4CE, reverting to stderr: ENOENT\n" +
                            two + "\n"));
 }
 
-TEST_F(TraceTest, KeepsErrnoAndNamesIt) {
+TEST_F(TraceTest, PreservesErrnoAndAppendsItsName) {
   EXPECT_THAT(Trace("1n",
                     [] {
                       errno = ENOENT;
@@ -104,7 +105,7 @@ TEST_F(TraceTest, ThreadsAndProcessesShareAFileLineByLine) {
   EXPECT_EQ(count, 2 * 4 * 50);
 }
 
-TEST_F(TraceTest, SettingsShowNoSecrets) {
+TEST_F(TraceTest, HidesSecretSettingValues) {
   const std::string path = m_folder.Write(
       "kovra.ini",
       "[Driver]\nUID=scott\nPwd=tiger1\nProxyPassword=tiger2\nAccessToken='tiger3'\nclient_secret=tiger4\n");
@@ -118,7 +119,7 @@ TEST_F(TraceTest, SettingsShowNoSecrets) {
   EXPECT_THAT(trace, Not(HasSubstr("tiger")));
 }
 
-TEST_F(TraceTest, AbortSaysWhyEvenWithoutTrace) {
+TEST_F(TraceTest, AbortPrintsTheReasonWhileTracingIsOff) {
   EXPECT_DEATH(KOVRA_ABORT("Invalid enum value %d", 7),
                "called from .*TraceTest.cpp:[0-9]+.*\nInvalid enum value 7");
 }

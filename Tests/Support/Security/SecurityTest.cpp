@@ -16,13 +16,14 @@ struct Logger : ILogger {
   std::string lines;
 };
 
-// Client and server in one process, with a Kerberos server between them.
+// Runs both sides of Kerberos authentication in this process, against a temporary key distribution center
+// (KDC).
 class Security : public testing::Test {
  protected:
   static void SetUpTestSuite() { s_kerberos = new KerberosServer({"drill/localhost", "drill/elsewhere"}); }
   static void TearDownTestSuite() { delete s_kerberos; }
 
-  // The key and the system's reason of what the body throws.
+  // Returns the message key and the GSSAPI reason of the exception that `body` throws.
   template <class Body>
   static std::pair<kovra_wstring, std::string> GetError(Body&& body) {
     try {
@@ -40,7 +41,7 @@ class Security : public testing::Test {
   inline static KerberosServer* s_kerberos = nullptr;
 };
 
-TEST_F(Security, ClientAndServerLearnWhoTheUserIs) {
+TEST_F(Security, AuthenticatesTheClientToTheServer) {
   std::size_t plainSize = 0;
   for (const bool isMutual : {false, true}) {
     for (const bool delegates : {false, true}) {
@@ -50,7 +51,8 @@ TEST_F(Security, ClientAndServerLearnWhoTheUserIs) {
       context->SetRequestDelegation(delegates);
       const SecurityToken request = context->GetToken();
       if (plainSize == 0) plainSize = request.size();
-      EXPECT_EQ(request.size() > plainSize + 500, delegates) << "it has the user's ticket in it";
+      EXPECT_EQ(request.size() > plainSize + 500, delegates)
+          << "Only a delegating token contains the user's ticket";
       EXPECT_EQ(GetError([&] { context->SetRequestDelegation(true); }).first, u"SecurityContextInProgress");
 
       SecurityToken answer;
@@ -75,10 +77,11 @@ TEST_F(Security, PrincipalsMayLackTheirRealm) {
   EXPECT_EQ(GetError([&] { user->GetCredentialHandle(u"eve"); }).first, u"FailedToAcquireCredentials");
 }
 
-TEST_F(Security, SaysWhatKerberosRefuses) {
+TEST_F(Security, ReportsTheReasonOfKerberosFailures) {
   const auto user = m_factory.GetLocalCredentials();
   const auto context = user->GetSecurityContext(u"drill/nowhere");
-  for (int i = 0; i < 2; ++i) {  // a first step that fails leaves no context
+  // A failed first step must leave no context behind, so the options can be changed and the step repeated.
+  for (int i = 0; i < 2; ++i) {
     const auto [key, reason] = GetError([&] { context->GetToken(); });
     EXPECT_EQ(key, u"IntegratedSecurityAuthFailed");
     EXPECT_THAT(reason,
@@ -87,17 +90,17 @@ TEST_F(Security, SaysWhatKerberosRefuses) {
   }
 
   SecurityToken request = user->GetSecurityContext(u"drill/localhost")->GetToken(), answer;
-  for (const SecurityToken& broken : {SecurityToken(), SecurityToken("hello"), request.substr(0, 200),
-                                      request.substr(0, request.size() - 9) + "different"}) {
-    const auto [key, reason] = GetError([&] { m_factory.GetAuthenticatedCredentials(broken, answer); });
+  for (const SecurityToken& invalid : {SecurityToken(), SecurityToken("hello"), request.substr(0, 200),
+                                       request.substr(0, request.size() - 9) + "different"}) {
+    const auto [key, reason] = GetError([&] { m_factory.GetAuthenticatedCredentials(invalid, answer); });
     EXPECT_EQ(key, u"IntegratedSecurityAuthFailed");
     EXPECT_NE(reason, "");
   }
 
   const std::string tickets = std::getenv("KRB5CCNAME");
   setenv("KRB5CCNAME", "FILE:/nowhere/tickets", 1);
-  const auto stranger = m_factory.GetLocalCredentials();
-  const auto [key, reason] = GetError([&] { stranger->GetSecurityContext(u"drill/localhost"); });
+  const auto userWithoutTicket = m_factory.GetLocalCredentials();
+  const auto [key, reason] = GetError([&] { userWithoutTicket->GetSecurityContext(u"drill/localhost"); });
   EXPECT_EQ(key, u"FailedToAcquireCredentials");
   EXPECT_THAT(reason, testing::HasSubstr("No Kerberos credentials available"));
   setenv("KRB5CCNAME", tickets.c_str(), 1);

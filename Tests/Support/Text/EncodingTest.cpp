@@ -9,6 +9,9 @@
 namespace Kovra::Support {
 namespace {
 
+using enum EncodingType;
+constexpr EncodingType kSjis{18}, kIso2022Jp{24}, kWindows874{90}, kWindows949{111};
+
 TEST(ICUUtilsTest, FindsEncodingsByName) {
   for (int i = 0; i < kEncodingCount; ++i) {
     const auto encoding = static_cast<EncodingType>(i);
@@ -16,16 +19,22 @@ TEST(ICUUtilsTest, FindsEncodingsByName) {
   }
   const struct {
     const char* name;
-    int encoding;
+    EncodingType encoding;
   } cases[] = {
-      {"utf-8", 0},      {"Utf-16lE", 1},   {"LATIN1", 5},        {"TIS-620", 90}, {"windows-949", 111},
-      {"Shift-JIS", 18}, {"ISO-8859-1", 5}, {"windows-1252", 96},  // the first of its aliases that is one of
-                                                                   // ours
+      {"utf-8", Utf8},
+      {"Utf-16lE", Utf16LE},
+      {"LATIN1", Latin1},
+      {"TIS-620", kWindows874},
+      {"windows-949", kWindows949},
+      {"Shift-JIS", kSjis},
+      // These names are found through ICU's aliases. The first alias that the driver knows wins.
+      {"ISO-8859-1", Latin1},
+      {"windows-1252", Ibm5348},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(ICUUtils::GetEncodingEnum(c.name), static_cast<EncodingType>(c.encoding)) << c.name;
+    EXPECT_EQ(ICUUtils::GetEncodingEnum(c.name), c.encoding) << c.name;
   }
-  EXPECT_EQ(ICUUtils::GetDefaultConverterName(), EncodingType::Utf8);
+  EXPECT_EQ(ICUUtils::GetDefaultConverterName(), Utf8);
   for (const char* unknown : {"", "no such encoding", "UTF-7"}) {
     try {
       ICUUtils::GetEncodingEnum(unknown);
@@ -39,39 +48,40 @@ TEST(ICUUtilsTest, FindsEncodingsByName) {
 TEST(EncodingTraitsTest, BoundsConvertedLengths) {
   const struct {
     std::size_t length;
-    int from, to;
+    EncodingType from, to;
     std::size_t bound;
-  } cases[] = {
-      {10, 0, 0, 10}, {10, 1, 0, 20}, {10, 5, 1, 40}, {3, 3, 5, 1}, {0xFFFFFFFF, 0, 1, 0x3FFFFFFFCu}};
+  } cases[] = {{10, Utf8, Utf8, 10},
+               {10, Utf16LE, Utf8, 20},
+               {10, Latin1, Utf16LE, 40},
+               {3, Utf32LE, Latin1, 1},
+               {0xFFFFFFFF, Utf8, Utf16LE, 0x3FFFFFFFCu}};
   for (const auto& c : cases) {
-    EXPECT_EQ(EncodingTraits::GetMaxConvertedLength(c.length, static_cast<EncodingType>(c.from),
-                                                    static_cast<EncodingType>(c.to)),
-              c.bound);
+    EXPECT_EQ(EncodingTraits::GetMaxConvertedLength(c.length, c.from, c.to), c.bound);
   }
 }
 
 TEST(TrailingBlankTrimmerTest, TrimsWholeCodeUnits) {
   using namespace std::string_view_literals;
   const struct {
-    int encoding;
+    EncodingType encoding;
     std::string_view text, trimmed;
   } cases[] = {
-      {6, "ab  \t"sv, "ab"sv},
-      {6, " ab"sv, " ab"sv},
-      {6, "   "sv, ""sv},
-      {6, "a\xA0"sv, "a\xA0"sv},  // a no-break space stays
-      {0, ""sv, ""sv},
-      {1, "a\0 \0 \0"sv, "a\0"sv},
-      {1, "a\0 \0\t\0x"sv, "a\0"sv},
-      {2, "\0a\0 "sv, "\0a"sv},
-      {2, "\0a \0"sv, "\0a \0"sv},
-      {4, "\0\0\0a\0\0\0\t"sv, "\0\0\0a"sv},
-      {18, "\x83\x41 \t"sv, "\x83\x41"sv},
-      {24, "\x1B$B%\""sv, "\x1B$B%\"\x1B(B"sv},  // ISO-2022-JP, longer when it is written again
+      {Cp1252, "ab  \t"sv, "ab"sv},
+      {Cp1252, " ab"sv, " ab"sv},
+      {Cp1252, "   "sv, ""sv},
+      {Cp1252, "a\xA0"sv, "a\xA0"sv},  // A no-break space is not a blank.
+      {Utf8, ""sv, ""sv},
+      {Utf16LE, "a\0 \0 \0"sv, "a\0"sv},
+      {Utf16LE, "a\0 \0\t\0x"sv, "a\0"sv},
+      {Utf16BE, "\0a\0 "sv, "\0a"sv},
+      {Utf16BE, "\0a \0"sv, "\0a \0"sv},
+      {Utf32BE, "\0\0\0a\0\0\0\t"sv, "\0\0\0a"sv},
+      {kSjis, "\x83\x41 \t"sv, "\x83\x41"sv},
+      {kIso2022Jp, "\x1B$B%\""sv, "\x1B$B%\"\x1B(B"sv},  // Encoding it again adds the final escape sequence.
   };
   for (const auto& c : cases) {
-    TrailingBlankTrimmer trimmer(static_cast<EncodingType>(c.encoding));
-    EXPECT_EQ(trimmer.Trim(c.text), c.trimmed) << c.encoding;
+    TrailingBlankTrimmer trimmer(c.encoding);
+    EXPECT_EQ(trimmer.Trim(c.text), c.trimmed) << EncodingTraits::GetEncodingName(c.encoding);
   }
 }
 

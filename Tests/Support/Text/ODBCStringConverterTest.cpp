@@ -18,7 +18,7 @@ class ODBCStringConverterTest : public testing::TestWithParam<EncodingType> {
   const std::int64_t m_unit = EncodingTraits::GetCodeUnitSize(GetParam());
 };
 
-TEST_P(ODBCStringConverterTest, ReadsTextUpToItsEnd) {
+TEST_P(ODBCStringConverterTest, ReadsUpToTheLengthOrTheTerminator) {
   const std::string text =
       kovra_wstring(std::u16string(u"ab\0cd", 5)).GetAsString(GetParam()) + std::string(4, '\0');
   const auto read = [&](std::int64_t length, bool inBytes) {
@@ -35,8 +35,9 @@ TEST_P(ODBCStringConverterTest, ReadsTextUpToItsEnd) {
   }
 }
 
-// Every buffer gets whole characters and a terminator, and not a byte more.
-TEST_P(ODBCStringConverterTest, WritesWhatFits) {
+// For every buffer size, the result consists of whole characters and a terminator, and stays inside the
+// buffer.
+TEST_P(ODBCStringConverterTest, TruncatesToWholeCharacters) {
   const kovra_wstring text = u"a\u20AC\U0001F600b";
   const std::string all = text.GetAsString(GetParam());
   const kovra_wstring prefixes[] = {u"", u"a", u"a\u20AC", u"a\u20AC\U0001F600", text};
@@ -59,13 +60,13 @@ TEST_P(ODBCStringConverterTest, WritesWhatFits) {
   }
 }
 
-TEST_P(ODBCStringConverterTest, WritesOddTexts) {
+TEST_P(ODBCStringConverterTest, WritesNullAndUnpairedSurrogates) {
   char buffer[16];
   const auto write = [&](const kovra_wstring& text, std::size_t length) {
     return ODBCStringConverter::ConvertWStringToBuffer(text, buffer, length * m_unit, GetParam());
   };
   EXPECT_EQ(write({}, 1).full, 0u);
-  // A lone surrogate at the end leaves nothing behind for the next text.
+  // An unpaired surrogate at the end of one string must not affect the next conversion.
   write(std::u16string{u'a', 0xD800}, 4);
   EXPECT_FALSE(write(u"abc", 4).IsTruncated());
   EXPECT_EQ(std::string_view(buffer, 4 * m_unit),

@@ -5,14 +5,15 @@
 
 namespace Kovra::Support {
 
-// Text of characters from all planes, in runs of one kind, so that every way through a converter is taken.
+// Generates reproducible random strings. They consist of runs of characters from one Unicode range each,
+// which exercises both the fast and the slow paths of a converter.
 class RandomText {
  public:
-  // With `broken`, some surrogates stand alone.
-  std::u16string Make(std::size_t length, bool broken) {
+  // Returns a string of at least `length` code units.
+  std::u16string Make(std::size_t length, bool withUnpairedSurrogates) {
     std::u16string text;
     while (text.size() < length) {
-      const int kind = Pick(broken ? 6 : 5);
+      const int kind = Pick(withUnpairedSurrogates ? 6 : 5);
       for (int run = Pick(24); run > 0; --run) Append(text, kind);
     }
     return text;
@@ -24,6 +25,7 @@ class RandomText {
     return bytes;
   }
 
+  // Returns a number from 0 to count - 1.
   int Pick(int count) { return std::uniform_int_distribution<>(0, count - 1)(m_random); }
 
  private:

@@ -12,9 +12,9 @@ namespace {
 
 constexpr EncodingType kSjis{18}, kIso2022Kr{22}, kIso2022Jp{24};
 
-// Passes a text on in pieces of one size into buffers of another, as an application that asks for a long
-// value, and joins the buffers.
-std::string Stream(IStreamConverter& converter, const std::string& text, std::size_t pieceSize,
+// Converts `text` in chunks of `chunkSize` bytes into buffers of `bufferSize` bytes, as when an application
+// reads a long value in parts. Returns the concatenated buffers.
+std::string Stream(IStreamConverter& converter, const std::string& text, std::size_t chunkSize,
                    std::size_t bufferSize, std::size_t terminatorSize = 0) {
   std::string result;
   std::size_t position = 0;
@@ -29,7 +29,7 @@ std::string Stream(IStreamConverter& converter, const std::string& text, std::si
           isDone = !converter.HasPendingInput();
           break;
         }
-        position += converter.SetSource(text.data() + position, std::min(pieceSize, text.size() - position));
+        position += converter.SetSource(text.data() + position, std::min(chunkSize, text.size() - position));
       }
       written = converter.Convert(false);
     }
@@ -37,12 +37,12 @@ std::string Stream(IStreamConverter& converter, const std::string& text, std::si
     EXPECT_EQ(buffer.substr(bufferSize), "####");
     EXPECT_EQ(buffer.substr(written, terminatorSize), std::string(terminatorSize, '\0'));
     result.append(buffer, 0, written);
-    if (result.size() > 4 * text.size() + 16) return "no end";
+    if (result.size() > 4 * text.size() + 16) return "The conversion doesn't terminate";
   }
   return result;
 }
 
-TEST(StreamConverterTest, JoinsWhereverPiecesAndBuffersEnd) {
+TEST(StreamConverterTest, ResultIsIndependentOfChunkAndBufferSizes) {
   const struct {
     EncodingType from, to;
   } pairs[] = {
@@ -52,13 +52,14 @@ TEST(StreamConverterTest, JoinsWhereverPiecesAndBuffersEnd) {
       {EncodingType::Utf8, EncodingType::Utf32BE},
       {EncodingType::Utf8, EncodingType::Utf8},
       {EncodingType::Utf16LE, EncodingType::Utf16LE},
-      {EncodingType::Utf16LE, EncodingType::Utf32LE},  // by ICU, as the rest
+      // ICU converts the remaining pairs.
+      {EncodingType::Utf16LE, EncodingType::Utf32LE},
       {EncodingType::Utf32LE, EncodingType::Utf16BE},
       {EncodingType::Utf8, kSjis},
       {kSjis, EncodingType::Utf8},
       {EncodingType::Utf16LE, kIso2022Jp},
   };
-  // Characters of one to four bytes, then more than any buffer inside holds.
+  // The sample has characters of one to four UTF-8 bytes. The random text exceeds all internal buffers.
   const std::u16string sample = u"a\u00E9\u20AC\U0001F600\u30A2b\u30A4";
   std::u16string text = sample + RandomText().Make(5000, false) + sample;
   for (const auto& pair : pairs) {
@@ -69,23 +70,23 @@ TEST(StreamConverterTest, JoinsWhereverPiecesAndBuffersEnd) {
     for (const bool terminates : {false, true}) {
       const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(pair.to);
       const auto converter = StreamConverterFactory::CreateStreamConverter(pair.from, pair.to, terminates);
-      for (const std::size_t pieceSize : {1, 2, 3, 4, 5, 7, 64, 1000, 100000}) {
+      for (const std::size_t chunkSize : {1, 2, 3, 4, 5, 7, 64, 1000, 100000}) {
         for (const std::size_t bufferSize : {1, 2, 3, 5, 8, 11, 12, 13, 63, 200, 4096, 100000}) {
-          if (terminates && bufferSize < 8 + unitSize) continue;  // no room for a character
-          ASSERT_EQ(Stream(*converter, source, pieceSize, bufferSize, terminates * unitSize), expected)
-              << pieceSize << " " << bufferSize << " " << terminates;
+          if (terminates && bufferSize < 8 + unitSize) continue;  // A character may not fit.
+          ASSERT_EQ(Stream(*converter, source, chunkSize, bufferSize, terminates * unitSize), expected)
+              << chunkSize << " " << bufferSize << " " << terminates;
         }
       }
     }
   }
 }
 
-TEST(StreamConverterTest, WritesWhatBeginsAnEncodingOnce) {
+TEST(StreamConverterTest, WritesTheInitialEscapeSequenceOnce) {
   const auto converter = StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, kIso2022Kr, false);
   EXPECT_EQ(Stream(*converter, "", 1, 1), "\x1B$)C");
 }
 
-TEST(StreamConverterTest, SplitsNoCharacterBeforeATerminator) {
+TEST(StreamConverterTest, KeepsCharactersWholeInTerminatedBuffers) {
   const auto converter =
       StreamConverterFactory::CreateStreamConverter(EncodingType::Utf16LE, EncodingType::Utf8, true);
   const kovra_wstring text = u"\u20AC";
@@ -101,7 +102,7 @@ TEST(StreamConverterTest, SplitsNoCharacterBeforeATerminator) {
   EXPECT_FALSE(converter->HasPendingInput());
 }
 
-TEST(StreamConverterTest, ForgetsACutCharacter) {
+TEST(StreamConverterTest, ResetDiscardsAPartialCharacter) {
   for (const EncodingType to : {EncodingType::Utf16BE, kSjis}) {
     const auto converter = StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, to, false);
     char buffer[8];
@@ -113,29 +114,29 @@ TEST(StreamConverterTest, ForgetsACutCharacter) {
   }
 }
 
-TEST(StreamConverterTest, RefusesBrokenTextThatIcuSubstitutes) {
+TEST(StreamConverterTest, TranscoderRejectsInvalidInputThatIcuSubstitutes) {
   const auto create = [] {
     return StreamConverterFactory::CreateStreamConverter(EncodingType::Utf8, EncodingType::Utf16LE, false);
   };
   auto converter = create();
-  const auto convert = [&](std::string_view text, std::size_t pieceSize) {
-    return kovra_wstring(Stream(*converter, std::string(text), pieceSize, 16).data(), 2,
+  const auto convert = [&](std::string_view text, std::size_t chunkSize) {
+    return kovra_wstring(Stream(*converter, std::string(text), chunkSize, 16).data(), 2,
                          EncodingType::Utf16LE);
   };
   const struct {
     const char* text;
-    std::size_t pieceSize;
+    std::size_t chunkSize;
     const char* hex;
   } cases[] = {{"ab\xC0z", 3, "C0"}, {"ab\xC0z", 4, "C07A"}, {"ab\xE2zzz", 3, "E27A"}};
   for (const auto& c : cases) {
     try {
-      convert(c.text, c.pieceSize);
+      convert(c.text, c.chunkSize);
       ADD_FAILURE() << c.hex;
     } catch (const ErrorException& exception) {
       EXPECT_EQ(exception.GetMessageKey(), kovra_wstring(u"ICUBadInputErr"));
       EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{Utf8ToWString(c.hex), u"UTF-8"}));
     }
-    EXPECT_EQ(convert("a", 1), kovra_wstring(u"a"));  // it goes on with the next text
+    EXPECT_EQ(convert("a", 1), kovra_wstring(u"a"));  // The converter is usable after the error.
   }
   StreamConverterFactory::SetUseOptimized(false);
   converter = create();

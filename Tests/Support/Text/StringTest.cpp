@@ -12,7 +12,7 @@ namespace {
 
 const kovra_wstring kNull;
 
-TEST(WStringTest, TellsNullFromEmpty) {
+TEST(WStringTest, DistinguishesNullFromEmpty) {
   const kovra_wstring null = static_cast<const char*>(nullptr);
   const kovra_wstring empty = "";
   EXPECT_TRUE(null.IsNull() && null.IsEmpty());
@@ -33,7 +33,7 @@ TEST(WStringTest, TellsNullFromEmpty) {
   EXPECT_EQ(target.GetLength(), 33);
 }
 
-TEST(WStringTest, ReadsOurOwnTextsWhateverTheApplicationUses) {
+TEST(WStringTest, NarrowStringsAreUtf8RegardlessOfTheAnsiEncoding) {
   for (const EncodingType encoding : {EncodingType::Latin1, EncodingType::Utf16LE, EncodingType::Utf8}) {
     kovra_wstring::SetAnsiEncoding(encoding);
     EXPECT_EQ(kovra_wstring("a\u00E9"), kovra_wstring(u"a\u00E9"));
@@ -41,7 +41,7 @@ TEST(WStringTest, ReadsOurOwnTextsWhateverTheApplicationUses) {
   }
 }
 
-TEST(WStringTest, ComparesWithAndWithoutCase) {
+TEST(WStringTest, ComparesCaseSensitivelyAndInsensitively) {
   const struct {
     const char16_t* left;
     const char16_t* right;
@@ -49,8 +49,8 @@ TEST(WStringTest, ComparesWithAndWithoutCase) {
   } cases[] = {
       {u"abc", u"abc", 0, 0},           {u"ABC", u"abc", -1, 0},
       {u"abc", u"abd", -1, -1},         {u"abc", u"ab", 1, 1},
-      {u"Straße", u"STRASSE", 1, 0},    {u"\u0130stanbul", u"istanbul", 1, 0},  // a capital I with a dot
-      {u"a\u00E9", u"A\u00C9B", 1, -1}, {u"\U0001F600", u"\uFFFD", -1, -1},     // by code units
+      {u"Straße", u"STRASSE", 1, 0},    {u"\u0130stanbul", u"istanbul", 1, 0},  // U+0130 is a dotted I.
+      {u"a\u00E9", u"A\u00C9B", 1, -1}, {u"\U0001F600", u"\uFFFD", -1, -1},     // Ordered by code units.
   };
   for (const auto& c : cases) {
     const kovra_wstring left = c.left;
@@ -64,7 +64,7 @@ TEST(WStringTest, ComparesWithAndWithoutCase) {
             language != "tr" && language != "az");
 }
 
-TEST(WStringTest, Searches) {
+TEST(WStringTest, FindsAndExtractsSubstrings) {
   const kovra_wstring text = u"abcabc";
   EXPECT_EQ(text.Find(u"bc"), 1);
   EXPECT_EQ(text.Find(u"bc", 2), 4);
@@ -81,7 +81,7 @@ TEST(WStringTest, Searches) {
   EXPECT_EQ(text[6], u'\xFFFF');
 }
 
-TEST(WStringTest, Edits) {
+TEST(WStringTest, ReplacesTrimsAndMapsCase) {
   EXPECT_EQ(kovra_wstring(u"aa").Replace(u"a", u"ab"), kovra_wstring(u"abab"));
   EXPECT_EQ(kovra_wstring(u"aa").Replace(u"a", kNull), kovra_wstring(u"aa"));
   EXPECT_EQ(kovra_wstring(u"aa").Replace(u"", u"b"), kovra_wstring(u"aa"));
@@ -108,14 +108,14 @@ TEST(WStringTest, ReplacesByRegularExpression) {
   }
 }
 
-TEST(WStringTest, CutsTokens) {
+TEST(WStringTest, SplitsIntoTokens) {
   const struct {
     const char16_t* text;
     std::vector<kovra_wstring> tokens;
   } cases[] = {
       {u"a,b", {u"a", u"b"}},
       {u"a\\,b,c", {u"a\\,b", u"c"}},
-      {u"x\\y\\,z", {u"x\\y\\", u"z"}},  // only the first backslash counts
+      {u"x\\y\\,z", {u"x\\y\\", u"z"}},  // Only the first backslash of a token can escape a separator.
       {u"a,,b", {u"a", u"", u"b"}},
       {u",a", {u"", u"a"}},
       {u"a,", {u"a"}},
@@ -144,7 +144,12 @@ TEST(StringUtilsTest, TrimsAndReplaces) {
   std::string text = "aa";
   StringUtils::ReplaceAll(text, "a", "ab");
   EXPECT_EQ(text, "abab");
+}
+
+TEST(StringUtilsTest, FoldsOnlyAsciiLetters) {
   EXPECT_EQ(StringUtils::ToLower("A\u00C4Z"), "a\u00C4z");
+  EXPECT_TRUE(StringUtils::EqualsIgnoringCase(u"Select", u"sELECT"));
+  EXPECT_FALSE(StringUtils::EqualsIgnoringCase(u"\u0141", u"\u0161"));  // Their low bytes are "A" and "a".
 }
 
 }  // namespace

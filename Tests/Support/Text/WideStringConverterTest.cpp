@@ -18,9 +18,9 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr EncodingType kSjis{18}, kIso2022Jp{24}, kKoi8R{66};
+constexpr EncodingType kSjis{18}, kIso2022Jp{24}, kKoi8R{66}, kUnknownToIcu{119};
 
-// All that have a transcoder, and some that haven't.
+// Encodings that have a transcoder, followed by four that only ICU converts.
 constexpr EncodingType kEncodings[] = {
     EncodingType::Utf8,
     EncodingType::Utf16BE,
@@ -35,7 +35,7 @@ constexpr EncodingType kEncodings[] = {
     kKoi8R,
 };
 
-// ICU's own answers.
+// Calls ICU directly, to provide the expected results.
 class Icu {
  public:
   explicit Icu(EncodingType encoding)
@@ -49,7 +49,7 @@ class Icu {
     return text;
   }
 
-  // Returns the full length.
+  // Fills `buffer` and returns the length of the untruncated result.
   std::size_t Encode(const std::u16string& text, std::string& buffer) {
     m_status = U_ZERO_ERROR;
     return ucnv_fromUChars(m_converter.get(), buffer.data(), buffer.size(), text.data(), text.size(),
@@ -61,15 +61,16 @@ class Icu {
   std::unique_ptr<UConverter, decltype(&ucnv_close)> m_converter;
 };
 
-// ICU drops such characters where an encoding lacks them; the transcoders substitute them as any other.
-bool IsInvisible(char32_t c) { return u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT); }
+// ICU drops a default-ignorable character if the target encoding lacks it, whereas the transcoders write a
+// substitution character. The comparisons with ICU therefore exclude these characters.
+bool IsIgnorable(char32_t c) { return u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT); }
 
-void EraseInvisible(std::u16string& text) {
+void EraseIgnorable(std::u16string& text) {
   for (std::size_t next = 0; next < text.size();) {
     const std::size_t start = next;
     char32_t c;
     U16_NEXT(text.data(), next, text.size(), c);
-    if (IsInvisible(c)) text.erase(start, std::exchange(next, start) - start);
+    if (IsIgnorable(c)) text.erase(start, std::exchange(next, start) - start);
   }
 }
 
@@ -80,7 +81,7 @@ TEST(WideStringConverterTest, DecodesAsIcuDoes) {
     Icu icu(encoding);
     for (int i = 0; i < 3000; ++i) {
       std::string bytes = kovra_wstring(random.Make(random.Pick(60), false)).GetAsString(encoding);
-      if (i % 2 == 0 && !bytes.empty()) {  // break it
+      if (i % 2 == 0 && !bytes.empty()) {  // Corrupt every second string.
         bytes.resize(bytes.size() - random.Pick(4) % bytes.size());
         const std::string garbage = random.MakeBytes(random.Pick(5));
         bytes.replace(random.Pick(bytes.size() + 1), random.Pick(3), garbage);
@@ -90,7 +91,7 @@ TEST(WideStringConverterTest, DecodesAsIcuDoes) {
   }
 }
 
-TEST(WideStringConverterTest, EncodesAsIcuDoesIntoEveryBuffer) {
+TEST(WideStringConverterTest, EncodesAsIcuDoesForEveryBufferSize) {
   RandomText random;
   for (const EncodingType encoding : kEncodings) {
     SCOPED_TRACE(EncodingTraits::GetEncodingName(encoding));
@@ -98,7 +99,7 @@ TEST(WideStringConverterTest, EncodesAsIcuDoesIntoEveryBuffer) {
     for (int i = 0; i < 300; ++i) {
       std::u16string text = random.Make(random.Pick(60), i % 2 == 0);
       if (GetTranscoder(EncodingType::Utf16LE, encoding) && encoding != EncodingType::Utf8)
-        EraseInvisible(text);
+        EraseIgnorable(text);
       const std::size_t full = WideStringConverter::GetEncodedLength(text, encoding);
       for (std::size_t capacity = 0; capacity <= full + 1; ++capacity) {
         std::string expected(capacity, '\0');
@@ -119,7 +120,7 @@ TEST(WideStringConverterTest, EncodesEveryCharacterAsIcuDoes) {
   for (const EncodingType encoding : {EncodingType::Latin1, EncodingType::Cp1252, EncodingType::Utf8}) {
     Icu icu(encoding);
     for (char32_t c = 0; c <= 0x10FFFF; ++c) {
-      if (encoding != EncodingType::Utf8 && IsInvisible(c)) continue;
+      if (encoding != EncodingType::Utf8 && IsIgnorable(c)) continue;
       std::u16string text;
       if (c >= 0x10000) text += static_cast<char16_t>(0xD7C0 + (c >> 10));
       text += static_cast<char16_t>(c >= 0x10000 ? 0xDC00 | (c & 0x3FF) : c);
@@ -130,7 +131,7 @@ TEST(WideStringConverterTest, EncodesEveryCharacterAsIcuDoes) {
   }
 }
 
-TEST(WideStringConverterTest, TakesUtf16AsItIs) {
+TEST(WideStringConverterTest, CopiesUtf16WithoutValidation) {
   char buffer[6] = "#####";
   const auto length = WideStringConverter::ConvertFromWString(u"abc", buffer, 5, EncodingType::Utf16LE);
   EXPECT_EQ(length.written, 4u);
@@ -170,9 +171,9 @@ TEST(WideStringConverterTest, WidensAndNarrowsSingleBytes) {
   EXPECT_FALSE(narrow("1\1"sv, EncodingType::Utf16LE, 3));
 }
 
-TEST(WideStringConverterTest, RefusesEncodingsThatIcuLacks) {
+TEST(WideStringConverterTest, RejectsEncodingsThatIcuLacks) {
   try {
-    kovra_wstring("a", 1, static_cast<EncodingType>(119));
+    kovra_wstring("a", 1, kUnknownToIcu);
     FAIL();
   } catch (const ErrorException& exception) {
     EXPECT_EQ(exception.GetMessageKey(), kovra_wstring(u"ICUCreateUConverterErr"));
@@ -180,7 +181,7 @@ TEST(WideStringConverterTest, RefusesEncodingsThatIcuLacks) {
   }
 }
 
-TEST(WideStringConverterTest, ServesManyThreads) {
+TEST(WideStringConverterTest, IsThreadSafe) {
   const kovra_wstring text = u"\u30A2\u30A4abc";
   const std::string expected = text.GetAsString(kSjis);
   std::vector<std::thread> threads;
