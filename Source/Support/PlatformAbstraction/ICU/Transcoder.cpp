@@ -53,8 +53,7 @@ struct CodeUnits {
 
 // Each of the following structs describes one encoding with three members:
 // - Read decodes one character and advances `next` past it, or returns why it can't.
-// - Write encodes one character and returns its size. It may overwrite four bytes even if the size is
-// smaller.
+// - Write encodes one character and returns its size. It may write up to four bytes in any case.
 // - kPlainBelow is the limit below which a character is "plain": one code unit that equals its code point.
 
 struct Utf8 : CodeUnits<std::uint8_t> {
