@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "Support/TypedDataWrapper/AllocationCounter.h"
+#include "AllocationCounter.h"
 
 namespace Kovra::ODBC {
 namespace {

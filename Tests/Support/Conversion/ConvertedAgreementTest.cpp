@@ -7,10 +7,10 @@
 #include <set>
 #include <vector>
 
+#include "AllocationCounter.h"
 #include "Fetch.h"
 #include "Store.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
-#include "Support/TypedDataWrapper/AllocationCounter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"

@@ -27,6 +27,8 @@ std::string FetchAsText(const SqlData& value) {
   return {buffer, std::min(target.GetConvertedLength(), sizeof buffer - 1)};
 }
 
+}  // namespace
+
 std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptions& options) {
   auto to = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType, options.isUnsigned);
   if (to->IsCharacterData()) to->SetEncoding(options.encoding);
@@ -37,13 +39,11 @@ std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptio
   return to;
 }
 
-std::string Tell(const ConversionResult* result, const SqlData& target) {
+std::string ShowResult(const ConversionResult* result, const SqlData& target) {
   StateListener listener;
   if (result != nullptr && result->PostToDiagnostics(listener, 1, 1, false)) return listener.state;
   return Show(target) + (result != nullptr ? " " + listener.state : "");
 }
-
-}  // namespace
 
 std::string Show(const SqlData& value) {
   const SqlTypeMetadata& type = value.GetMetadata();
@@ -55,40 +55,11 @@ std::string Show(const SqlData& value) {
   return FetchAsText(value);
 }
 
-std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
-                  const StoreOptions& options) {
-  const SqlCTypeMetadataFactory cTypes;
-  SqlCData source(cTypes, cType);
-  SqlCTypeMetadata& from = source.GetMetadata();
-  if (options.cPrecision >= 0) from.SetPrecision(static_cast<std::int16_t>(options.cPrecision));
-  if (options.cScale >= 0) from.SetScale(static_cast<std::int16_t>(options.cScale));
-  if (options.cLeadingPrecision >= 0) from.SetLength(static_cast<std::size_t>(options.cLeadingPrecision));
-  std::string value(bytes);
-  if (cType == SQL_C_WCHAR) {
-    from.SetEncoding(options.wide);
-    value = WideStringConverter::ConvertFromWString(kovra_wstring(value).GetView(), options.wide);
-  }
-  value.insert(0, " ");  // at an odd address
-  source.SetDataPointer(value.data() + 1);
-  source.SetLength(value.size() - 1);
-
-  const auto to = MakeType(sqlType, options);
-  const auto target = SqlDataFactory().CreateNewSqlData(*to);
-  std::unique_ptr<ICToSqlConverter> converter;
-  try {
-    converter = SqlConverterFactory().CreateNewCToSqlConverter(from, *to);
-  } catch (const ErrorException& error) {
-    if (error.GetDiagState() != DIAG_INVALID_PRECISION_OR_SCALE) throw;
-    return std::string(error.GetSqlState());
-  }
-  return Tell(converter->Convert(source, *target), *target);
-}
-
 std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options) {
   const auto to = MakeType(sqlType, options);
   const auto target = SqlDataFactory().CreateNewSqlData(*to);
   const auto converter = SqlConverterFactory().CreateNewSqlToSqlConverter(source.GetMetadata(), *to);
-  return Tell(converter->Convert(source, *target), *target);
+  return ShowResult(converter->Convert(source, *target), *target);
 }
 
 std::string ConvertInTurn(std::string_view text, std::initializer_list<ConversionStep> steps) {
@@ -105,7 +76,7 @@ std::string ConvertInTurn(std::string_view text, std::initializer_list<Conversio
     type = std::move(nextType);
     if (result != nullptr && result->IsError()) break;
   }
-  return Tell(result, *value);
+  return ShowResult(result, *value);
 }
 
 }  // namespace Kovra::Support

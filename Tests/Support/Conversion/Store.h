@@ -4,11 +4,13 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
 #include "Support/EncodingType.h"
+#include "Support/TypedDataWrapper/Conversion/ConversionResult.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Support {
@@ -26,8 +28,15 @@ struct StoreOptions {
   EncodingType wide = EncodingType::Utf16LE;   // of SQL_C_WCHAR
 };
 
-// What the holder of a SQL value has, as text.
+// Creates the metadata of a SQL type with the given options.
+std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptions& options);
+
+// Returns a SQL value as a UTF-8 string, or "NULL".
 std::string Show(const SqlData& value);
+
+// Returns the outcome of a conversion as a string: "123.4" on success, "12 01S07" with a warning, and "22003"
+// on an error.
+std::string ShowResult(const ConversionResult* result, const SqlData& target);
 
 // Stores the application's bytes as a parameter and shows what the data source gets: "123.4", "12 01S07" with
 // a warning, "22003" with an error.

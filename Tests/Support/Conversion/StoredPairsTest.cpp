@@ -5,8 +5,8 @@
 #include <set>
 #include <vector>
 
+#include "AllocationCounter.h"
 #include "Store.h"
-#include "Support/TypedDataWrapper/AllocationCounter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"

@@ -6,9 +6,9 @@
 #include <tuple>
 #include <vector>
 
+#include "AllocationCounter.h"
 #include "Fetch.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
-#include "Support/TypedDataWrapper/AllocationCounter.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 

@@ -1,2 +1,0 @@
-// This test program counts its allocations, too.
-#include "Support/TypedDataWrapper/AllocationCounter.cpp"
