@@ -11,7 +11,7 @@ std::size_t CountAllocations() { return g_allocations; }
 
 void* operator new(std::size_t size) {
   ++g_allocations;
-  // The address sanitizer ends the program for a size like that.
+  // AddressSanitizer would abort the program on such a size instead of failing the allocation.
   if (size > PTRDIFF_MAX) throw std::bad_alloc();
   void* memory = std::malloc(size ? size : 1);
   if (!memory) throw std::bad_alloc();
@@ -20,7 +20,7 @@ void* operator new(std::size_t size) {
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
-// These would call the ones above by themselves, but not under the address sanitizer.
+// The default versions of these operators call the ones above, but AddressSanitizer's versions don't.
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
   ++g_allocations;
   return std::malloc(size ? size : 1);

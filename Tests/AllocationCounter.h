@@ -2,5 +2,6 @@
 
 #include <cstddef>
 
-// The allocations of this test program so far.
+// Returns the number of calls to operator new so far. The test program must link the allocationCounter
+// library.
 std::size_t CountAllocations();

@@ -11,14 +11,14 @@ namespace {
 
 using enum IntervalField;
 
-// Takes words, numbers and marks off the front of a text, with the blanks before them. What isn't there is
-// left alone.
+// Consumes tokens from the start of a string, skipping the spaces and tabs before them. Each Take function
+// returns false if its token doesn't come next. Keywords are case-insensitive.
 class Scanner {
  public:
   explicit Scanner(std::string_view text) : m_rest(text) {}
 
   bool Take(std::string_view word) {
-    SkipBlanks();
+    SkipWhitespace();
     if (!StringUtils::EqualsIgnoringCase(m_rest.substr(0, word.size()), word)) return false;
     m_rest.remove_prefix(word.size());
     return true;
@@ -37,7 +37,7 @@ class Scanner {
     return false;
   }
 
-  // Text in single quotes. A pair of them stands for one inside, and is left as it is.
+  // Consumes a string in single quotes. Doubled quotes inside it are not unescaped.
   bool TakeQuoted(std::string_view& value) {
     if (!Take("'")) return false;
     std::size_t end = m_rest.find('\'');
@@ -48,9 +48,9 @@ class Scanner {
     return true;
   }
 
-  // A number that is too large gives the largest one.
+  // Consumes an unsigned number. A number that doesn't fit in 32 bits gives the maximum value.
   bool TakeNumber(std::optional<std::uint32_t>& value) {
-    SkipBlanks();
+    SkipWhitespace();
     std::uint32_t number = 0;
     const auto [end, error] = std::from_chars(m_rest.data(), m_rest.data() + m_rest.size(), number);
     if (error == std::errc::invalid_argument) return false;
@@ -60,7 +60,7 @@ class Scanner {
   }
 
  private:
-  void SkipBlanks() { m_rest = StringUtils::TrimLeft(m_rest, " \t"); }
+  void SkipWhitespace() { m_rest = StringUtils::TrimLeft(m_rest, " \t"); }
 
   std::string_view m_rest;
 };
@@ -77,7 +77,8 @@ bool ParseQualifier(Scanner& scanner, IntervalLiteral& literal) {
   if (literal.first == Second || !scanner.Take("TO")) return true;
 
   if (!scanner.TakeField(literal.last) || literal.last <= literal.first) return false;
-  if ((literal.first <= Month) != (literal.last <= Month)) return false;  // a month has any number of days
+  // Year-month fields and day-time fields cannot be mixed.
+  if ((literal.first <= Month) != (literal.last <= Month)) return false;
   return literal.last != Second || !scanner.Take("(") ||
          (scanner.TakeNumber(literal.fractionalPrecision) && scanner.Take(")"));
 }

@@ -9,16 +9,18 @@ namespace Kovra::Support {
 
 namespace {
 
-static_assert(std::endian::native == std::endian::little, "Magnitudes are exchanged as they lie in memory");
+static_assert(std::endian::native == std::endian::little,
+              "Magnitudes are copied to and from little-endian bytes");
 
 __extension__ typedef unsigned __int128 DoubleWord;
 
-// Long texts are read and written in pieces of so many digits.
+// The number of decimal digits that always fit in one word. Longer numbers are parsed and formatted in chunks
+// of this size.
 constexpr std::int32_t kWordDigits = 19;
 
 std::int32_t CountDigits(std::uint64_t word) {
-  word |= 1;  // 0 has a digit too; the powers of ten to compare with are even, or 1
-  // 1233 / 4096 is so close to log10(2) that the estimate is right or one short.
+  word |= 1;  // makes 0 count as one digit, and changes no other result
+  // 1233 / 4096 approximates log10(2), so the estimate is either exact or one too small.
   const std::int32_t estimate = std::bit_width(word) * 1233 >> 12;
   return estimate + (word >= kPowersOfTen[estimate]);
 }
@@ -40,23 +42,23 @@ std::int32_t LargeInteger::GetNumberOfDigits() const {
 
 void LargeInteger::AppendDigits(std::string_view digits) {
   while (!digits.empty()) {
-    const std::string_view piece = digits.substr(0, kWordDigits);
+    const std::string_view chunk = digits.substr(0, kWordDigits);
     std::uint64_t word = 0;
-    for (char digit : piece) word = word * 10 + static_cast<std::uint64_t>(digit - '0');
-    (void)MultiplyAdd(kPowersOfTen[piece.size()], word);
-    digits.remove_prefix(piece.size());
+    for (char digit : chunk) word = word * 10 + static_cast<std::uint64_t>(digit - '0');
+    (void)MultiplyAdd(kPowersOfTen[chunk.size()], word);
+    digits.remove_prefix(chunk.size());
   }
 }
 
 char* LargeInteger::ToString(char* out) const {
   if (FitsInWord()) return std::to_chars(out, out + kWordDigits + 1, m_words[0]).ptr;
   LargeInteger rest = *this;
-  const std::uint64_t piece = rest.Divide(kPowersOfTen[kWordDigits]);
+  const std::uint64_t chunk = rest.Divide(kPowersOfTen[kWordDigits]);
   out = rest.ToString(out);
   char* const end = out + kWordDigits;
-  char* const first = end - CountDigits(piece);
+  char* const first = end - CountDigits(chunk);
   std::fill(out, first, '0');
-  return std::to_chars(first, end, piece).ptr;
+  return std::to_chars(first, end, chunk).ptr;
 }
 
 bool LargeInteger::Add(const LargeInteger& other) {
@@ -78,7 +80,7 @@ void LargeInteger::Subtract(const LargeInteger& other) {
   }
 }
 
-// As on paper, from the most significant word of the factor down.
+// Uses long multiplication, starting with the most significant word of the factor.
 bool LargeInteger::Multiply(const LargeInteger& factor) {
   LargeInteger product;
   bool fits = true;

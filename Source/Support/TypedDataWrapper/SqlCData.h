@@ -7,8 +7,9 @@
 
 namespace Kovra::Support {
 
-// The application's side of a conversion: its buffer, the buffer's type, and what was converted. Allocates
-// nothing, so whoever needs one has one of his own and resets it for the next type. One thread at a time.
+// The application's side of a conversion: a pointer to its buffer, the buffer's C type, and the length and
+// null flag of the value. It doesn't own the buffer and never allocates, so each user keeps its own instance
+// and calls Reset to reuse it. Not thread-safe.
 class SqlCData {
  public:
   // The factory must outlive the object.
@@ -17,7 +18,7 @@ class SqlCData {
   SqlCData(const SqlCTypeMetadataFactory& factory, std::int16_t cType)
       : SqlCData(factory, factory.CreateNewSqlCTypeMetadata(cType)) {}
 
-  // Makes it an object of that C type without a buffer. The length stays.
+  // Changes the C type, restores that type's defaults and clears the data pointer. GetLength is unaffected.
   void Reset(std::int16_t cType) {
     if (cType == m_metadata.GetCType())
       m_factory->ResetTypeDefaults(m_metadata);
@@ -31,16 +32,16 @@ class SqlCData {
   SqlCTypeMetadata& GetMetadata() { return m_metadata; }
   const SqlCTypeMetadata& GetMetadata() const { return m_metadata; }
 
-  // Where the value lies in the application's buffer. Without it, conversions to this object only say how
-  // long the value is.
+  // Returns the address of the value in the application's buffer. If it is null, a conversion to this object
+  // only computes the length.
   std::byte* GetValue() const { return m_data; }
   void SetDataPointer(void* data) { m_data = static_cast<std::byte*>(data); }
 
-  // The bytes of a value that comes from the application.
+  // Returns the length in bytes of an input value that the application supplied.
   std::size_t GetLength() const { return m_length; }
   void SetLength(std::size_t length) { m_length = length; }
 
-  // What the last conversion to this object produced: the whole value's length, even if less was written.
+  // Returns the full length in bytes of the last converted value, even if the value was truncated.
   std::size_t GetConvertedLength() const { return m_convertedLength; }
   void SetConvertedLength(std::size_t length) { m_convertedLength = length; }
   bool IsNull() const { return m_isNull; }

@@ -8,20 +8,21 @@
 
 namespace Kovra::Support {
 
-// The C type of an application's buffer: what the application said of it, and what follows from the type. A
-// value that is copied freely. Made by a SqlCTypeMetadataFactory.
+// Describes the C type of an application's buffer: the properties of the type, and the descriptor fields that
+// the application has set. It is a copyable value, created by SqlCTypeMetadataFactory.
 class SqlCTypeMetadata final : public TypeMetadata {
  public:
-  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}  // of no type yet
-  // Gives it what holds for all buffers of a type. The octet length stays.
+  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}  // SetType must follow
+  // Applies the defaults of a type. The octet length is unchanged.
   void SetType(const SqlCTypeRow& row, EncodingType encoding);
 
   std::int16_t GetCType() const { return m_cType; }
 
-  // Whether all values of the type take the same room, and how much.
+  // Returns true if all values of the type have the same size, which GetFixedSize returns in bytes.
   bool IsFixedSize() const { return m_fixedSize != 0; }
   std::size_t GetFixedSize() const { return m_fixedSize; }
-  // The room for one value: what a fixed-size type takes, whatever the application said, else what it said.
+  // Returns the buffer size for one value. For a fixed-size type, ODBC ignores the application's buffer
+  // length.
   std::size_t GetBufferLength() const { return IsFixedSize() ? m_fixedSize : m_octetLength; }
 
   void SetLength(std::size_t length) { m_length = length; }  // the leading precision of an interval
@@ -34,22 +35,22 @@ class SqlCTypeMetadata final : public TypeMetadata {
   std::size_t m_fixedSize = 0;
 };
 
-// Makes the metadata of C types. Cheap to construct, without state after that and usable from any thread.
+// Creates the metadata of C types. It is cheap to construct and immutable, so any thread may call it.
 class SqlCTypeMetadataFactory {
  public:
-  // `charEncoding` is that of SQL_C_CHAR buffers, None standing for the process's ANSI encoding.
+  // `charEncoding` is the encoding of SQL_C_CHAR buffers; None selects the ANSI encoding of the process.
   explicit SqlCTypeMetadataFactory(EncodingType charEncoding = EncodingType::None)
       : m_charEncoding(charEncoding) {}
   virtual ~SqlCTypeMetadataFactory() = default;
 
-  // Throws an InvalidArgumentException for a code that isn't a C type.
+  // Returns the default metadata of a C type. Throws InvalidArgumentException if `cType` isn't a C type.
   SqlCTypeMetadata CreateNewSqlCTypeMetadata(std::int16_t cType) const;
-  // Back to what the C type starts with; only the octet length stays.
+  // Restores the defaults of the metadata's C type, except for the octet length.
   void ResetTypeDefaults(SqlCTypeMetadata& metadata) const;
 
  protected:
-  // For a product's own types, which have rows of their own; asked first. False leaves the type to the
-  // standard.
+  // Lets a driver define custom C types. It is called before the standard types are looked up, and returns
+  // true if it has set the defaults.
   virtual bool SetCustomTypeDefaults(SqlCTypeMetadata&) const { return false; }
 
  private:

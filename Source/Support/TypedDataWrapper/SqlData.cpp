@@ -13,6 +13,7 @@
 namespace Kovra::Support {
 namespace {
 
+// Stores a fixed-size value inside the object.
 template <class T>
 class SqlFixedLengthType final : public SqlData {
  public:
@@ -25,7 +26,7 @@ class SqlFixedLengthType final : public SqlData {
   T m_value{};
 };
 
-// Points at a buffer of the data source, so that a result set can show its columns without copying them.
+// Points at a buffer of the data source, so that a result set can expose its values without copying them.
 class SqlVarLengthAttachedType final : public SqlData {
  public:
   explicit SqlVarLengthAttachedType(const SqlTypeMetadata& metadata) : SqlData(metadata) {}
@@ -40,7 +41,8 @@ class SqlVarLengthAttachedType final : public SqlData {
   }
 };
 
-// Has a buffer that only grows: by doubling while it is small, later to just what is asked for.
+// Owns a buffer that never shrinks. A small buffer grows by doubling, and a large one to the exact size
+// requested.
 class SqlVarLengthOwnedType final : public SqlData {
  public:
   explicit SqlVarLengthOwnedType(const SqlTypeMetadata& metadata) : SqlData(metadata) {
@@ -54,10 +56,10 @@ class SqlVarLengthOwnedType final : public SqlData {
 
  private:
   static constexpr std::size_t kMaxFirstCapacity = 256;
-  static constexpr std::size_t kExactFrom = 65'536;
+  static constexpr std::size_t kExactGrowthThreshold = 65'536;
 
   std::size_t GetNextCapacity(std::size_t length) const {
-    if (length >= kExactFrom) return length;
+    if (length >= kExactGrowthThreshold) return length;
     std::size_t capacity = std::max<std::size_t>(m_capacity, 1);
     while (capacity < length) capacity *= 2;
     return capacity;
@@ -74,7 +76,7 @@ class SqlVarLengthOwnedType final : public SqlData {
 };
 
 template <class T>
-std::unique_ptr<SqlData> MakeHolder(const SqlTypeMetadata& metadata) {
+std::unique_ptr<SqlData> MakeSqlData(const SqlTypeMetadata& metadata) {
   if constexpr (!std::is_same_v<T, Text> && !std::is_same_v<T, Bytes>)
     return std::make_unique<SqlFixedLengthType<T>>(metadata);
   else if (metadata.IsAttached())
@@ -83,8 +85,8 @@ std::unique_ptr<SqlData> MakeHolder(const SqlTypeMetadata& metadata) {
     return std::make_unique<SqlVarLengthOwnedType>(metadata);
 }
 
-constexpr auto kMakeHolder = []<std::size_t... I>(std::index_sequence<I...>) {
-  return std::array{&MakeHolder<std::tuple_element_t<I, SqlValueTypes>>...};
+constexpr auto kSqlDataCreators = []<std::size_t... I>(std::index_sequence<I...>) {
+  return std::array{&MakeSqlData<std::tuple_element_t<I, SqlValueTypes>>...};
 }
 (std::make_index_sequence<std::tuple_size_v<SqlValueTypes>>());
 
@@ -100,7 +102,7 @@ std::unique_ptr<SqlData> SqlDataFactory::CreateNewSqlData(const SqlTypeMetadata&
   const TDWType type = metadata.GetTDWType();
   if (type < TDW_SQL_CHAR || type > TDW_SQL_GUID)
     KOVRA_THROW(SupportException(QK_ERR_INVALID_SQL_TDW_TYPE, {std::to_string(type)}));
-  return kMakeHolder[type - TDW_SQL_CHAR](metadata);
+  return kSqlDataCreators[type - TDW_SQL_CHAR](metadata);
 }
 
 }  // namespace Kovra::Support

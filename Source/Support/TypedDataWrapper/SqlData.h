@@ -7,10 +7,12 @@
 
 namespace Kovra::Support {
 
-// Holds one SQL value: of a column's current row, or of a parameter. Fixed-size values live inside the
-// holder, text and bytes in a buffer that it owns and reuses, or in one of the data source's that it only
-// points at. Used by one thread at a time. To write text or bytes, set the length first, then take the
-// buffer: growing may discard what was in it.
+// Holds one SQL value: a cell of the current row, or a parameter value. A fixed-size value is stored inside
+// the object. Character and binary data is stored either in a buffer that the object owns and reuses, or in
+// an "attached" buffer that belongs to the data source. Not thread-safe.
+//
+// To write character or binary data, call SetLength before GetBuffer: growing replaces the buffer and
+// discards its contents.
 class SqlData {
  public:
   virtual ~SqlData() = default;
@@ -25,7 +27,7 @@ class SqlData {
   const void* GetBuffer() const { return m_buffer; }
   std::size_t GetLength() const { return m_length; }  // in bytes
 
-  // The value as the plain value that its type holds, for fixed-size types.
+  // Returns a fixed-size value. T must be the C++ type that SqlValueTypes.h lists for the SQL type.
   template <class T>
   T& GetValue() {
     return *static_cast<T*>(m_buffer);
@@ -35,12 +37,14 @@ class SqlData {
     return *static_cast<const T*>(m_buffer);
   }
 
-  // Without effect on a fixed-size value. An attached holder throws an InvalidOperationException.
+  // Sets the length in bytes and grows the buffer if necessary. Does nothing for a fixed-size value. Throws
+  // InvalidOperationException if the buffer is attached.
   virtual void SetLength(std::size_t) {}
-  // Makes an attached holder show these bytes, which stay the caller's. Others throw.
+  // Points the object at a buffer that the caller continues to own. Throws InvalidOperationException unless
+  // the object was created for attached buffers (SqlTypeMetadata::IsAttached).
   virtual void AttachBuffer(void* buffer, std::size_t length);
 
-  // What a conversion to this value produced: the whole value's length, even if less was stored.
+  // Returns the full length in bytes of the last converted value, even if the value was truncated.
   std::size_t GetConvertedLength() const { return m_convertedLength; }
   void SetConvertedLength(std::size_t length) { m_convertedLength = length; }
 
@@ -56,16 +60,18 @@ class SqlData {
   bool m_isNull = false;
 };
 
-// Makes the holder that fits a type. Without state; a product derives from it to bring holders of its own.
+// Creates the SqlData subclass that suits a SQL type. It is stateless, so any thread may call it. A driver
+// derives from it to supply its own subclasses.
 class SqlDataFactory {
  public:
   virtual ~SqlDataFactory() = default;
 
-  // The metadata must outlive the holder. Throws a SupportException if no value can have that type.
+  // Creates a SqlData for the type. `metadata` must outlive the result. Throws SupportException if the type
+  // cannot hold values, such as TDW_SQL_NOTYPE.
   std::unique_ptr<SqlData> CreateNewSqlData(const SqlTypeMetadata& metadata) const;
 
  protected:
-  // Asked first; null leaves the type to the standard.
+  // Lets a driver supply its own SqlData subclass. Returns null to use the standard one.
   virtual std::unique_ptr<SqlData> CreateNewCustomSqlData(const SqlTypeMetadata&) const { return nullptr; }
 };
 

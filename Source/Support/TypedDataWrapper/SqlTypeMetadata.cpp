@@ -9,7 +9,7 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr std::size_t kMaxTimePrecision = 9;  // of a leading field and of fractions of a second
+constexpr std::size_t kMaxTimePrecision = 9;  // for leading interval fields and fractional seconds
 
 void CheckTimePrecision(std::size_t precision) {
   if (precision > kMaxTimePrecision)
@@ -17,7 +17,7 @@ void CheckTimePrecision(std::size_t precision) {
                                       {std::to_string(precision), std::to_string(kMaxTimePrecision)}));
 }
 
-// A point and the digits behind it.
+// Returns the length of the decimal point and the fractional digits.
 std::size_t GetFractionLength(std::int16_t precision) { return precision > 0 ? precision + 1 : 0; }
 
 }  // namespace
@@ -52,7 +52,8 @@ void SqlTypeMetadata::SetUnsigned(bool isUnsigned) {
 
 bool SqlTypeMetadata::HasSeconds() const { return IsTimeOrTimestampType() || m_row->precision != 0; }
 
-// A time or an interval without the fraction of its seconds; the table has the size for the usual precisions.
+// Returns the column size of a time or interval without its fractional seconds. The size in the type table
+// assumes the default precisions.
 std::size_t SqlTypeMetadata::GetLengthBeforeFraction() const {
   const std::size_t length = m_row->columnSize - GetFractionLength(m_row->precision);
   return IsIntervalType() ? length - m_row->length + m_length : length;
@@ -69,10 +70,10 @@ std::size_t SqlTypeMetadata::GetColumnSize(std::size_t length) const {
 std::size_t SqlTypeMetadata::GetDisplaySize(std::size_t length) const {
   if (IsCharacterData()) return length;
   if (IsBinaryType()) return length * 2;
-  if (IsExactNumericType())  // with a sign and a point
+  if (IsExactNumericType())  // plus the sign and the decimal point
     return m_precision + (m_precision == m_scale && g_textOptions.numericLeadingZero ? 3 : 2);
   if (IsTimeOrTimestampType()) return GetColumnSize(length);
-  if (IsIntervalType())  // with a sign, and a point whatever the precision
+  if (IsIntervalType())  // plus the sign, and a decimal point for seconds even at precision 0
     return GetLengthBeforeFraction() + (HasSeconds() ? m_precision + 2 : 1);
   return m_row->displaySize;
 }

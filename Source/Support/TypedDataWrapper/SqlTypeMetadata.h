@@ -8,15 +8,15 @@
 
 namespace Kovra::Support {
 
-// The SQL type of one column or parameter, as descriptors show it and as converters and value holders read
-// it. Made by a SqlTypeMetadataFactory.
+// Describes the SQL type of one column or parameter, for descriptors, converters and SqlData. It is created
+// by SqlTypeMetadataFactory and owned by the column, parameter or descriptor record. Not thread-safe.
 class SqlTypeMetadata : public TypeMetadata {
  public:
-  // `row` must outlive the metadata. A product's own type has a row of its own.
+  // `row` must outlive the metadata. For a custom type, the driver supplies its own row.
   SqlTypeMetadata(const SqlTypeRow& row, EncodingType encoding, bool isAttached = false) {
     SetType(row, encoding, isAttached);
   }
-  // Makes it new metadata of another type.
+  // Changes the type and applies the defaults of the new type.
   void SetType(const SqlTypeRow& row, EncodingType encoding, bool isAttached);
 
   virtual std::unique_ptr<SqlTypeMetadata> Clone() const { return std::make_unique<SqlTypeMetadata>(*this); }
@@ -24,36 +24,38 @@ class SqlTypeMetadata : public TypeMetadata {
   std::int16_t GetConciseType() const { return m_row->code; }
   std::int16_t GetVerboseType() const { return Support::GetVerboseType(m_row->code); }
   std::int16_t GetDatetimeIntervalCode() const { return Support::GetDatetimeIntervalCode(m_row->code); }
-  bool IsUnsigned() const { return m_isUnsigned; }  // true for all that isn't a number
-  // For an integer also changes the type and the sizes that depend on it.
+  bool IsUnsigned() const { return m_isUnsigned; }  // also true for every non-numeric type
+  // Sets the signedness. For an integer type, this also changes the TDWType, precision and sizes.
   virtual void SetUnsigned(bool isUnsigned);
 
-  // The column size and the characters to show a value, as ODBC defines them for each type. `length` is that
-  // of the column and counts for character and binary types only.
+  // Return the column size and the display size, as ODBC defines them for each type. `length` is the column's
+  // length; only character and binary types use it.
   virtual std::size_t GetColumnSize(std::size_t length) const;
   virtual std::size_t GetDisplaySize(std::size_t length) const;
 
-  // These throw a BadPrecisionException for what the type can't have, and then change nothing.
+  // The length and precision setters throw BadPrecisionException, and change nothing, if the value is out of
+  // range for the type.
   void SetLengthOrIntervalPrecision(std::size_t length);
   virtual void SetPrecision(std::int16_t precision);
   virtual void SetScale(std::int16_t scale) { m_scale = scale; }
   void CheckValidity() const override;
 
-  // VARCHAR, SMALLINT; the local type name tells signed and unsigned integers apart.
+  // Returns the type name, such as SMALLINT. The local type name also shows the signedness: USMALLINT.
   const kovra_wstring& GetTypeName() const { return m_typeName; }
   void SetTypeName(kovra_wstring name) { m_typeName = std::move(name); }
   const kovra_wstring& GetLocalTypeName() const { return m_localTypeName; }
   void SetLocalTypeName(kovra_wstring name) { m_localTypeName = std::move(name); }
-  // NULL for types whose literals stand alone.
+  // Return the text that opens and closes a literal, or a null string if the type's literals have no
+  // delimiters.
   kovra_wstring GetLiteralPrefix() const;
   kovra_wstring GetLiteralSuffix() const;
-  kovra_wstring GetCreateParams() const;  // what CREATE TABLE takes in parentheses behind the type
+  kovra_wstring GetCreateParams() const;  // the CREATE_PARAMS value, such as "precision,scale"
   virtual bool IsFixedPrecisionScale() const { return false; }
 
-  // The value holder points at a buffer of the data source instead of having its own.
+  // Returns true if a SqlData of this type points at a buffer of the data source instead of owning one.
   bool IsAttached() const { return m_isAttached; }
 
-  // The data source's own code for the type.
+  // Returns the data source's own code for the type.
   std::int16_t GetDataSourceType() const { return m_dataSourceType; }
   void SetDataSourceType(std::int16_t type) { m_dataSourceType = type; }
   std::int16_t GetNullable() const { return m_nullable; }
@@ -65,7 +67,7 @@ class SqlTypeMetadata : public TypeMetadata {
 
   const SqlTypeRow* m_row;
   std::int16_t m_dataSourceType = 0;
-  std::int16_t m_nullable = 1;  // SQL_NULLABLE
+  std::int16_t m_nullable = SQL_NULLABLE;
   bool m_isUnsigned = true;
   bool m_isAttached = false;
   kovra_wstring m_typeName;

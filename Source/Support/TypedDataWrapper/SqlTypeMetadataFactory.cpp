@@ -8,7 +8,7 @@
 namespace Kovra::Support {
 namespace {
 
-// Code 0: what a parameter has until somebody says its type.
+// The row for type code 0, which a parameter has until its type is set.
 constexpr SqlTypeRow kNoType = {TDW_SQL_NOTYPE, 0, u"", TDW_C_DEFAULT, TypeClass::None, 0, 0, 0, 1, 1, 0, 0};
 
 const SqlTypeRow& GetSqlType(std::int16_t code, bool isUnsigned) {

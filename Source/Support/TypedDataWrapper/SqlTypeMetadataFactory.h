@@ -7,32 +7,32 @@
 
 namespace Kovra::Support {
 
-// Makes the metadata of columns and parameters. Cheap to construct, without state after that and usable from
-// any thread. A product derives from it to add types or to change what new metadata starts with.
+// Creates the metadata of columns and parameters. It is stateless, so any thread may call it. A driver
+// derives from it to add custom types or to change the defaults.
 class SqlTypeMetadataFactory {
  public:
   virtual ~SqlTypeMetadataFactory() = default;
 
-  // The standard metadata of one of ODBC's SQL type codes; code 0 stands for "no type yet". `isUnsigned`
-  // counts for integers, `isAttached` for character and binary types. Throws a SupportException for a code
-  // that isn't a type.
+  // Returns the default metadata for an ODBC SQL type code; code 0 means that the type is not known yet.
+  // `isUnsigned` applies only to integers, and `isAttached` only to character and binary types. Throws
+  // SupportException for an unknown code.
   std::unique_ptr<SqlTypeMetadata> CreateNewSqlTypeMetadata(std::int16_t code, bool isUnsigned = false,
                                                             bool isAttached = false) const;
 
-  // Makes existing metadata one of another type, keeping what the application chose and the new type can
-  // have.
+  // Changes the type of existing metadata. Depending on the new type, the length, precision and scale are
+  // kept or reset to their defaults. Throws SupportException for an unknown code.
   void ApplyTypeDefaults(std::int16_t code, SqlTypeMetadata& metadata) const;
 
  protected:
-  // For a product's own types, which have rows of their own; asked first. Null and false leave the type to
-  // the standard.
+  // These two functions let a driver define custom SQL types. They are called before the standard types are
+  // looked up, and return null or false for a code that they don't handle.
   virtual std::unique_ptr<SqlTypeMetadata> CreateNewCustomSqlTypeMetadata(std::int16_t /*code*/,
                                                                           bool /*isUnsigned*/,
                                                                           bool /*isAttached*/) const {
     return nullptr;
   }
   virtual bool SetCustomTypeDefaults(std::int16_t /*code*/, SqlTypeMetadata&) const { return false; }
-  virtual bool IsUnsignedByDefault(std::int16_t code) const { return code == -6; }  // SQL_TINYINT
+  virtual bool IsUnsignedByDefault(std::int16_t code) const { return code == SQL_TINYINT; }
 };
 
 }  // namespace Kovra::Support

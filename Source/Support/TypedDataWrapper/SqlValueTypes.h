@@ -12,20 +12,21 @@
 
 namespace Kovra::Support {
 
-// Text and binary data lie in a buffer. Text is in the encoding that the metadata names.
+// A view of character data, in the encoding that its metadata specifies.
 struct Text {
   const void* data;
   std::size_t size;  // in bytes
 };
+// A view of binary data.
 struct Bytes {
   const void* data;
   std::size_t size;
 };
 
-// What the values of each SQL type are, in the order of TDWType.
+// The C++ type that represents each SQL type, in the order of TDWType.
 using SqlValueTypes =
     std::tuple<Text, Text, Text,                                          // CHAR, VARCHAR, LONGVARCHAR
-               Text, Text, Text,                                          // the same wide
+               Text, Text, Text,                                          // WCHAR, WVARCHAR, WLONGVARCHAR
                std::uint8_t,                                              // BIT
                Bytes, Bytes, Bytes,                                       // BINARY, VARBINARY, LONGVARBINARY
                TDWExactNumericType, TDWExactNumericType,                  // NUMERIC, DECIMAL

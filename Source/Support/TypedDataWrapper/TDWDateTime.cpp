@@ -15,12 +15,12 @@ namespace Kovra::Support {
 
 namespace {
 
-// What is wrong with a text, if anything.
-using Problem = std::optional<SupportErrorId>;
+// The reason why a string could not be parsed, or nullopt on success.
+using ParseError = std::optional<SupportErrorId>;
 
 constexpr TDWTimestamp kInvalid = {32767, 65535, 65535, 65535, 65535, 65535, 4294967295};
 
-// Reads exactly `count` digits.
+// Parses exactly `count` digits at offset `at`.
 template <class T>
 bool ReadDigits(std::string_view text, std::size_t at, std::size_t count, T& out) {
   const char* const first = text.data() + at;
@@ -28,8 +28,9 @@ bool ReadDigits(std::string_view text, std::size_t at, std::size_t count, T& out
   return error == std::errc() && end == first + count && *first != '-';
 }
 
-// Reads a date and the blank behind it off the front of `text`, which has at least seven characters.
-Problem ParseDate(std::string_view& text, TDWTimestamp& out) {
+// Consumes a date and the space after it from `text`, which must have at least seven characters. Uses today's
+// date if `text` doesn't start with a date.
+ParseError ParseDate(std::string_view& text, TDWTimestamp& out) {
   const bool isNegative = text[0] == '-';
   const std::string_view date = text.substr(isNegative);
   if (date[4] != '-') {
@@ -48,7 +49,7 @@ Problem ParseDate(std::string_view& text, TDWTimestamp& out) {
   return {};
 }
 
-Problem ParseTime(std::string_view text, TDWTimestamp& out) {
+ParseError ParseTime(std::string_view text, TDWTimestamp& out) {
   if (text.empty()) return {};
   if (text.size() < 8 || text.size() > 18 || text[2] != ':' || text[5] != ':' ||
       !ReadDigits(text, 0, 2, out.hour) || !ReadDigits(text, 3, 2, out.minute) ||
@@ -75,7 +76,7 @@ TDWDate TDWDate::GetToday() {
 
 bool TDWDate::IsValid(std::int32_t year, std::uint32_t month, std::uint32_t day) {
   if (year == 0 || year < -9999 || year > 9999 || month > 12 || day > 31) return false;
-  // The calendar has a year 0, the one that is written as -1.
+  // std::chrono has a year 0, which corresponds to our year -1.
   return std::chrono::year_month_day(std::chrono::year(year < 0 ? year + 1 : year), std::chrono::month(month),
                                      std::chrono::day(day))
       .ok();
@@ -94,7 +95,7 @@ std::uint64_t TDWTimestamp::GetHashCode(std::uint32_t seed) const {
 bool TDWTimestamp::Set(std::string_view text, bool throwOnError) {
   *this = {};
   std::string_view rest = text;
-  Problem problem = text.size() < 7 ? Problem(QK_ERR_INVALID_TIMESTAMP_FORMAT) : ParseDate(rest, *this);
+  ParseError problem = text.size() < 7 ? ParseError(QK_ERR_INVALID_TIMESTAMP_FORMAT) : ParseDate(rest, *this);
   if (!problem) problem = ParseTime(rest, *this);
   if (!problem) return true;
   *this = kInvalid;

@@ -5,17 +5,17 @@
 
 namespace Kovra::Support {
 
-// The values of DATE, TIME and TIMESTAMP. TDWDate and TDWTimestamp have the layout of ODBC's own structures.
-// Any fields can be stored; IsValid says whether they make a date or a time.
+// TDWDate, TDWTime and TDWTimestamp are the values of DATE, TIME and TIMESTAMP. TDWDate and TDWTimestamp have
+// the same layout as ODBC's structures. The fields accept any value; IsValid checks their ranges.
 
 struct TDWDate {
-  std::int16_t year = 1900;  // there is no year 0: -1 stands before 1
+  std::int16_t year = 1900;  // there is no year 0: year -1 precedes year 1
   std::uint16_t month = 1;
   std::uint16_t day = 1;
 
-  static TDWDate GetToday();  // of the host's time zone
+  static TDWDate GetToday();  // in the local time zone
 
-  // Years from -9999 to 9999.
+  // Returns true if the date exists and its year is between -9999 and 9999.
   static bool IsValid(std::int32_t year, std::uint32_t month, std::uint32_t day);
   bool IsValid() const { return IsValid(year, month, day); }
   std::uint64_t GetHashCode(std::uint32_t seed) const;
@@ -28,7 +28,7 @@ struct TDWTime {
   std::uint16_t second = 0;
   std::uint32_t fraction = 0;  // nanoseconds
 
-  // Two leap seconds are allowed.
+  // Returns true if all fields are in range. Up to two leap seconds are allowed.
   static constexpr bool IsValid(std::uint32_t hour, std::uint32_t minute, std::uint32_t second,
                                 std::uint32_t fraction) {
     return hour <= 23 && minute <= 59 && second <= 61 && fraction <= 999'999'999;
@@ -46,9 +46,11 @@ struct TDWTimestamp {
   std::uint16_t second = 0;
   std::uint32_t fraction = 0;  // nanoseconds
 
-  // Reads YYYY-MM-DD, HH:MM:SS or both with a blank between them; "-" may stand before the year and up to
-  // nine digits after the seconds. A time alone is one of today. Ranges are IsValid's business: 25:00:00 is
-  // read. Text of another form throws a SupportException, or gives false and a value that is not valid.
+  // Parses "YYYY-MM-DD", "HH:MM:SS" or both, separated by a space. The year may be negative, and the seconds
+  // may have up to nine fractional digits. A time without a date gets today's date. Ranges are not checked,
+  // so "25:00:00" is accepted; call IsValid afterwards.
+  //
+  // A malformed string makes the value invalid, and Set throws SupportException or returns false.
   bool Set(std::string_view text, bool throwOnError);
 
   bool IsValid() const {

@@ -16,7 +16,7 @@ namespace Kovra::Support {
 namespace {
 
 constexpr std::int32_t kMaxScale = std::numeric_limits<std::int16_t>::max();
-constexpr std::size_t kMaxDigitsRoom = LargeInteger::kMaxDigits + 1;
+constexpr std::size_t kDigitBufferSize = LargeInteger::kMaxDigits + 1;
 
 using StringUtils::IsDigit;
 using StringUtils::TakeDigits;
@@ -25,7 +25,7 @@ void SkipLeadingZeros(std::string_view& digits) {
   digits.remove_prefix(std::min(digits.find_first_not_of('0'), digits.size()));
 }
 
-// Reads what stands behind the digits: nothing, or "e" and a number.
+// Parses the rest of a number after its digits, which must be empty or an exponent such as "e-5".
 bool ParseExponent(std::string_view text, std::int16_t& exponent) {
   exponent = 0;
   if (text.empty()) return true;
@@ -35,7 +35,7 @@ bool ParseExponent(std::string_view text, std::int16_t& exponent) {
   return error == std::errc() && end == text.data() + text.size();
 }
 
-// A number's text, taken apart.
+// The components of a numeric string.
 struct NumberText {
   bool isNegative = false;
   bool hasPoint = false;
@@ -89,7 +89,7 @@ TDWExactNumericType::TDWExactNumericType(double value) {
   Set(ToShortestText(value, buffer), false);
 }
 
-// All 16 bytes count: applications often leave the precision at 0 or set one that is too small.
+// The precision field is ignored, because applications often leave it at 0 or set it too small.
 TDWExactNumericType::TDWExactNumericType(const SQL_NUMERIC_STRUCT& value)
     : m_magnitude(LargeInteger::FromBytes(value.val)), m_scale(value.scale), m_isNegative(value.sign != 1) {}
 
@@ -108,7 +108,7 @@ bool TDWExactNumericType::Set(std::string_view text, bool throwOnError) {
   std::int64_t scale = static_cast<std::int64_t>(fraction.size()) - exponent;
   SkipLeadingZeros(whole);
   if (whole.empty()) SkipLeadingZeros(fraction);
-  if (!hasPoint && !whole.empty()) {  // 1000 is 1 x 10^3, but what is written after a point counts
+  if (!hasPoint && !whole.empty()) {  // store 1000 as 1 x 10^3, but keep the zeros of 1000.0
     const std::size_t significant = whole.find_last_not_of('0') + 1;
     scale -= static_cast<std::int64_t>(whole.size() - significant);
     whole = whole.substr(0, significant);
@@ -143,7 +143,8 @@ std::uint64_t TDWExactNumericType::GetWhole(std::uint64_t limit, bool& overflow)
 template <std::floating_point T>
 T TDWExactNumericType::Get(bool& overflow) const {
   overflow = false;
-  // Both factors are exact, so that the one operation rounds correctly.
+  // Fast path: if the magnitude and the power of ten are both exact in T, a single operation rounds
+  // correctly.
   constexpr std::int32_t kExactPowers = std::same_as<T, float> ? 10 : 19;
   constexpr std::uint64_t kExactDigits = 1ULL << std::numeric_limits<T>::digits;
   if (std::abs(m_scale) <= kExactPowers && m_magnitude.FitsInWord() &&
@@ -154,7 +155,7 @@ T TDWExactNumericType::Get(bool& overflow) const {
     return m_isNegative ? -value : value;
   }
 
-  char text[kMaxDigitsRoom + 8] = "-";
+  char text[kDigitBufferSize + 8] = "-";
   char* end = m_magnitude.ToString(text + 1);
   *end++ = 'e';
   end = std::to_chars(end, std::end(text), -m_scale).ptr;
@@ -187,8 +188,8 @@ SQL_NUMERIC_STRUCT TDWExactNumericType::GetNumericStruct(std::int16_t precision)
   return out;
 }
 
-// A 32-bit exponent, the magnitude, the number of its 32-bit words in use, the sign and whether it is
-// invalid.
+// The layout is: a 32-bit exponent at offset 0, the magnitude at 4, the number of 32-bit words in use at 60,
+// the sign at 64, and an "invalid" flag at 65.
 std::array<std::byte, TDWExactNumericType::kBinarySize> TDWExactNumericType::ToBinary() const {
   std::array<std::byte, kBinarySize> bytes{};
   const std::int32_t exponent = -m_scale;
@@ -210,7 +211,7 @@ TDWExactNumericType TDWExactNumericType::FromBinary(std::span<const std::byte, k
   std::memcpy(magnitude.data(), &bytes[4], sizeof(magnitude));
   TDWExactNumericType value(LargeInteger::FromBytes(magnitude),
                             static_cast<std::int16_t>(-std::int64_t{exponent}), bytes[64] == std::byte(0xFF));
-  // Whatever is inconsistent doesn't come back the same. Some bytes have no meaning.
+  // Validate by a round trip: inconsistent input encodes to different bytes. The padding bytes are ignored.
   std::array<std::byte, kBinarySize> expected = value.ToBinary();
   for (std::size_t unused : {62, 63, 66, 67}) expected[unused] = bytes[unused];
   if (!std::ranges::equal(expected, bytes)) {
@@ -222,7 +223,7 @@ TDWExactNumericType TDWExactNumericType::FromBinary(std::span<const std::byte, k
 
 std::string TDWExactNumericType::ToString(bool leadingZero) const {
   if (IsZero()) return m_scale > 0 ? "0." + std::string(m_scale, '0') : "0";
-  char digits[kMaxDigitsRoom];
+  char digits[kDigitBufferSize];
   return FormatPlain({digits, m_magnitude.ToString(digits)}, m_scale, m_isNegative, leadingZero);
 }
 
@@ -299,10 +300,11 @@ std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumer
   return isNonNegative ? CompareMagnitudes(a, b) : CompareMagnitudes(b, a);
 }
 
-// Hashes the shortest plain text, which equal values share. Very long texts all count as the same one.
+// Hashes the shortest plain notation, because equal values share it. All very long numbers get the same hash
+// code.
 std::uint64_t TDWExactNumericType::GetHashCode(std::uint32_t seed) const {
   if (IsZero()) return MurmurHash3_x64_128("0", 1, seed);
-  char buffer[kMaxDigitsRoom];
+  char buffer[kDigitBufferSize];
   std::string_view digits(buffer, m_magnitude.ToString(buffer));
   const std::size_t significant = digits.find_last_not_of('0') + 1;
   const std::int32_t scale = m_scale - static_cast<std::int32_t>(digits.size() - significant);

@@ -16,11 +16,11 @@
 
 namespace Kovra::Support {
 
-// The value of a NUMERIC or DECIMAL: digits, a sign and a scale, so that the value is
-// digits x 10^-scale. 1.50 and 1.5 are equal, but each keeps its own scale. A plain value of 64 bytes that
-// allocates nothing; only texts and errors do.
+// A NUMERIC or DECIMAL value: a sign, a magnitude and a scale, which represent magnitude x 10^-scale. 1.50
+// and 1.5 compare equal, but each keeps its own scale. It is a 64-byte value type; only ToString, GetHashCode
+// and exceptions allocate.
 //
-// A value that could not be read is invalid: it looks like zero, and IsValid() tells it apart.
+// A value that could not be parsed is invalid: it equals zero, and IsValid returns false.
 class TDWExactNumericType {
  public:
   constexpr TDWExactNumericType() = default;
@@ -31,16 +31,18 @@ class TDWExactNumericType {
   constexpr TDWExactNumericType(const LargeInteger& magnitude, std::int16_t scale, bool isNegative)
       : m_magnitude(magnitude), m_scale(scale), m_isNegative(isNegative) {}
 
-  // The shortest decimal number that stands for the floating-point value: 0.29, not 0.28999999999999998.
-  // NaN and the infinities give an invalid value.
+  // These constructors use the shortest decimal number that converts back to `value`: 0.29, not
+  // 0.28999999999999998. NaN and the infinities give an invalid value.
   explicit TDWExactNumericType(float value);
   explicit TDWExactNumericType(double value);
   explicit TDWExactNumericType(const SQL_NUMERIC_STRUCT& value);
 
-  // Reads a sign, digits with a point, and an exponent; no blanks. Throws a SupportException for anything
-  // else, for more than 134 significant digits and for a scale beyond 16 bits.
+  // Parses digits with an optional sign, decimal point and exponent; spaces are not allowed. Throws
+  // SupportException if the string is malformed, has more than 134 significant digits or needs a scale that
+  // doesn't fit in 16 bits.
   explicit TDWExactNumericType(std::string_view text) { Set(text, true); }
-  // The same; without throwOnError such a text makes the value invalid. Returns IsValid().
+  // Parses a string as the constructor does and returns IsValid(). On failure the value becomes invalid, and
+  // Set throws only if `throwOnError` is true.
   bool Set(std::string_view text, bool throwOnError);
 
   constexpr bool IsValid() const { return m_isValid; }
@@ -50,12 +52,12 @@ class TDWExactNumericType {
 
   constexpr const LargeInteger& GetMagnitude() const { return m_magnitude; }
   constexpr std::int16_t GetScale() const { return m_scale; }
-  // The digits that the value takes when it is written out, those after the point included.
+  // Returns the number of digits in plain notation, including those after the decimal point.
   std::int32_t GetPrecision() const;
 
-  // The value as any number type: the fraction is cut off for integers, and the nearest value taken for
-  // floating point. `overflow` tells that it doesn't fit, or that a float or double would be 0 for a value
-  // that isn't; the result is then 0.
+  // Converts the value to an integer type by truncation, or to the nearest floating-point value. Sets
+  // `overflow` and returns 0 if the value is out of range, or if a nonzero value underflows a floating-point
+  // type.
   template <std::integral T>
   T Get(bool& overflow) const {
     constexpr std::uint64_t kMax = std::numeric_limits<T>::max();
@@ -68,48 +70,51 @@ class TDWExactNumericType {
   template <std::floating_point T>
   T Get(bool& overflow) const;
 
-  // The first `digits` (0 to 9) digits after the point as an integer: 0.05 with three digits is 50.
+  // Returns the first `digits` (0 to 9) fractional digits as an integer: 0.05 with three digits gives 50.
+  // Sets `fractionalTruncation` if nonzero digits follow them.
   std::uint32_t GetFraction(std::int32_t digits, bool& fractionalTruncation) const;
 
-  // The value with its scale. The structure has room for 38 digits, which Adjust can see to.
+  // Returns the value as a SQL_NUMERIC_STRUCT. The caller must ensure that it has at most 38 digits, for
+  // example with Adjust.
   SQL_NUMERIC_STRUCT GetNumericStruct(std::int16_t precision) const;
 
-  // The form that SQL_C_BINARY buffers exchange.
+  // ToBinary and FromBinary convert to and from the representation that SQL_C_BINARY buffers use.
   static constexpr std::size_t kBinarySize = 68;
   std::array<std::byte, kBinarySize> ToBinary() const;
-  // Invalid when the bytes are no such value.
+  // Returns an invalid value if the bytes are not a representation that ToBinary produces.
   static TDWExactNumericType FromBinary(std::span<const std::byte, kBinarySize> bytes);
 
-  // Plain notation that shows the whole scale: 1.50, 0.05, 12000. Without leadingZero .05.
+  // Returns the value in plain notation with all digits of its scale: "1.50", "0.05", "12000". If
+  // `leadingZero` is false, 0.05 gives ".05".
   std::string ToString(bool leadingZero = true) const;
 
-  // Cuts the value to `scale` digits after the point. Overflow: digits before the point would be lost, or the
-  // digits don't fit; the value is then unchanged.
+  // Truncates or pads the value to `scale` fractional digits. Returns Overflow, and changes nothing, if
+  // digits before the decimal point would be lost or the result is too large.
   [[nodiscard]] Rescaled TrySetScale(std::int16_t scale);
-  // The same, but throws a SupportException for an overflow. Returns whether anything was cut off.
+  // Like TrySetScale, but throws SupportException on overflow. Returns true if nonzero digits were dropped.
   bool SetScale(std::int16_t scale);
-  // SetScale, and throws when the value then has more than `precision` digits.
+  // Like SetScale, but also throws if the result has more than `precision` digits.
   bool Adjust(std::int32_t precision, std::int16_t scale);
 
-  // Rounds to `scale` digits after the point, halves away from zero.
+  // Rounds to `scale` fractional digits, half away from zero. Throws SupportException on overflow.
   void Round(std::int16_t scale);
 
-  // These throw a SupportException when the result has more digits than fit.
+  // The arithmetic operators throw SupportException on overflow.
   friend TDWExactNumericType operator+(const TDWExactNumericType& a, const TDWExactNumericType& b);
   friend TDWExactNumericType operator-(const TDWExactNumericType& a, const TDWExactNumericType& b) {
     return a + TDWExactNumericType(b.m_magnitude, b.m_scale, !b.m_isNegative);
   }
   friend TDWExactNumericType operator*(const TDWExactNumericType& a, const TDWExactNumericType& b);
 
-  // By value: the scale doesn't matter, nor the sign of zero.
+  // Compares numerically: the scale and the sign of zero are ignored.
   friend std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumericType& b);
   friend bool operator==(const TDWExactNumericType& a, const TDWExactNumericType& b) {
     return (a <=> b) == 0;
   }
-  std::uint64_t GetHashCode(std::uint32_t seed) const;  // the same for equal values
+  std::uint64_t GetHashCode(std::uint32_t seed) const;  // equal values have equal hash codes
 
  private:
-  // What stands before the point, if that is not above the limit.
+  // Returns the magnitude of the integer part. Sets `overflow` and returns 0 if it exceeds `limit`.
   std::uint64_t GetWhole(std::uint64_t limit, bool& overflow) const;
 
   LargeInteger m_magnitude;

@@ -13,8 +13,8 @@ namespace Kovra::Support {
 
 namespace {
 
-// Where the bytes of the last two groups stand in the text.
-constexpr std::size_t kData4At[8] = {19, 21, 24, 26, 28, 30, 32, 34};
+// The offset of each byte of Data4 in the string form of a GUID.
+constexpr std::size_t kData4Offsets[8] = {19, 21, 24, 26, 28, 30, 32, 34};
 
 template <class T>
 bool ReadHex(std::string_view text, std::size_t at, T& out) {
@@ -40,7 +40,7 @@ bool Parse(std::string_view text, TDWGuid& out) {
     if (text[dash] != '-') return false;
   }
   bool isHex = ReadHex(text, 0, out.Data1) && ReadHex(text, 9, out.Data2) && ReadHex(text, 14, out.Data3);
-  for (std::size_t i = 0; i < 8; ++i) isHex = isHex && ReadHex(text, kData4At[i], out.Data4[i]);
+  for (std::size_t i = 0; i < 8; ++i) isHex = isHex && ReadHex(text, kData4Offsets[i], out.Data4[i]);
   return isHex;
 }
 
@@ -61,7 +61,7 @@ std::array<char, 36> TDWGuid::ToString() const {
   WriteHex(text, 0, Data1);
   WriteHex(text, 9, Data2);
   WriteHex(text, 14, Data3);
-  for (std::size_t i = 0; i < 8; ++i) WriteHex(text, kData4At[i], Data4[i]);
+  for (std::size_t i = 0; i < 8; ++i) WriteHex(text, kData4Offsets[i], Data4[i]);
   return text;
 }
 

@@ -6,7 +6,7 @@
 
 namespace Kovra::Support {
 
-// The value of a GUID: the 16 bytes that applications see, and whether they came from well-formed text.
+// A GUID value: the 16 bytes of ODBC's SQLGUID, followed by a validity flag.
 struct TDWGuid {
   std::uint32_t Data1 = 0;
   std::uint16_t Data2 = 0;
@@ -14,11 +14,11 @@ struct TDWGuid {
   std::array<std::uint8_t, 8> Data4{};
   bool isValid = false;
 
-  // Reads 8-4-4-4-12 hexadecimal digits, perhaps in braces and with blanks around them. Other text throws a
-  // SupportException, or gives false and a value that is not valid.
+  // Parses 8-4-4-4-12 hexadecimal digits, optionally in braces and surrounded by spaces. A malformed string
+  // makes the value invalid, and Set throws SupportException or returns false.
   bool Set(std::string_view text, bool throwOnError);
 
-  // The 36 characters without braces, in upper case.
+  // Returns the 36 characters of the GUID, in upper case and without braces.
   std::array<char, 36> ToString() const;
 
   bool operator==(const TDWGuid&) const = default;

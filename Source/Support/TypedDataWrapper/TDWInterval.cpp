@@ -12,10 +12,10 @@ namespace Kovra::Support {
 
 namespace {
 
-// What stands before a field, unless it is the first.
+// The separator that precedes each IntervalField when it is not the leading field.
 constexpr char kSeparators[] = {0, 0, '-', '-', ' ', ':', ':', '.'};
 
-// Reads digits off the front of `text`. A fraction is scaled to nanoseconds.
+// Consumes the digits at the start of `text`. A fraction is scaled to nanoseconds.
 bool ParseField(std::string_view& text, bool isFraction, std::uint32_t& value) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   const std::size_t digits = end - text.data();

@@ -13,18 +13,18 @@
 namespace Kovra::Support {
 
 enum class IntervalField : std::uint8_t {
-  Single,  // the only field of an interval type that isn't SECOND; the type says which
+  Single,  // the field of a YEAR, MONTH, DAY, HOUR or MINUTE interval; the metadata gives its unit
   Year,
   Month,
   Day,
   Hour,
   Minute,
   Second,
-  Fraction,  // nanoseconds, or units of 10^-precision seconds in a value that a column holds
+  Fraction,  // nanoseconds after parsing; units of 10^-precision seconds in a SqlData
 };
 
-// Whether each value is below the limit of its field. The first field and the fraction have up to nine
-// digits; the others end where the next larger unit begins.
+// Returns true if every value is in range for its field. The leading field and the fraction may have up to
+// nine digits. Every other field must be less than the next larger unit, such as 60 for minutes.
 constexpr bool AreIntervalFieldsValid(std::span<const IntervalField> fields, const std::uint32_t* values) {
   constexpr std::uint32_t kNineDigits = 1'000'000'000;
   constexpr std::uint32_t kLimits[] = {kNineDigits, kNineDigits, 12, kNineDigits, 24, 60, 60, kNineDigits};
@@ -35,13 +35,13 @@ constexpr bool AreIntervalFieldsValid(std::span<const IntervalField> fields, con
   return true;
 }
 
-// TDWInterval::Set for any list of fields.
+// Implements TDWInterval::Set for any list of fields.
 bool ParseInterval(std::string_view text, std::uint32_t leadingPrecision, SupportErrorId error,
                    bool throwOnError, std::span<const IntervalField> fields, std::uint32_t* values,
                    bool& isNegative);
 
-// The value of an interval type: its fields from the largest unit down, and a sign. The list of fields is
-// all that the types differ in. kError is how text that isn't such an interval is reported.
+// An interval value: its fields, largest unit first, and a sign. The interval types differ only in their list
+// of fields. kError is the error that Set throws for a malformed string.
 template <SupportErrorId kError, IntervalField... kFieldList>
 struct TDWInterval {
   static constexpr std::array kFields = {kFieldList...};
@@ -62,22 +62,24 @@ struct TDWInterval {
   static constexpr bool IsValid(const std::array<std::uint32_t, kFields.size()>& values) {
     return AreIntervalFieldsValid(kFields, values.data());
   }
-  // The same for a stored value, whose fraction is not looked at.
+  // Checks the ranges of this value's fields, except for the fraction, whose unit depends on the precision.
   constexpr bool IsValid() const {
     constexpr std::size_t kWithoutFraction = kFields.size() - (kFields.back() == IntervalField::Fraction);
     return AreIntervalFieldsValid(std::span(kFields).first(kWithoutFraction), values.data());
   }
 
-  // Reads the fields as SQL writes them: 1-6, 5 10:20:30.25. The fraction may be left out and has up to nine
-  // digits. Other text, and a leading field of more digits than the precision, throws a SupportException, or
-  // gives false and a value that is not valid. Without throwOnError the other fields' ranges are IsValid's
-  // business.
+  // Parses the fields in SQL notation, such as "1-6" or "5 10:20:30.25". The fraction is optional and may
+  // have up to nine digits.
+  //
+  // If the string is malformed or the leading field exceeds `leadingPrecision`, the value becomes invalid,
+  // and Set throws SupportException or returns false. The ranges of the other fields are checked only if
+  // `throwOnError` is true; otherwise call IsValid afterwards.
   bool Set(std::string_view text, bool throwOnError, std::uint32_t leadingPrecision = 9) {
     return ParseInterval(text, leadingPrecision, kError, throwOnError, kFields, values.data(), isNegative);
   }
 
   std::uint64_t GetHashCode(std::uint32_t seed) const {
-    // The fields and the sign lie side by side; what fills the value up doesn't count.
+    // The fields and the sign are contiguous. The padding after them must not be hashed.
     return MurmurHash3_x64_128(this, sizeof(values) + sizeof(isNegative), seed);
   }
   bool operator==(const TDWInterval&) const = default;
@@ -104,7 +106,7 @@ using TDWMinuteSecondInterval =
 using TDWSecondInterval =
     TDWInterval<QK_ERR_INVALID_SECOND_INTERVAL_VALUE, IntervalField::Second, IntervalField::Fraction>;
 
-// Takes blanks and then one sign off the front of the text. Returns true for "-".
+// Removes leading spaces and an optional sign from `text`. Returns true if the sign is "-".
 bool TakeIntervalSign(std::string_view& text);
 
 }  // namespace Kovra::Support

@@ -4,9 +4,9 @@
 
 namespace Kovra::Support {
 
-// The type of a value: what applications ask for and hand over (TDW_C_…, named after SQL_C_…) and what
-// columns and parameters hold (TDW_SQL_…). Unlike ODBC's codes, which appear at the edges only, signed and
-// unsigned integers are types of their own. TypeTables.h has the facts about each.
+// Identifies a C type of an application's buffer (TDW_C_*, named after SQL_C_*) or a SQL type of a column or
+// parameter (TDW_SQL_*). TDW stands for "typed data wrapper". Unlike ODBC's SQL type codes, these distinguish
+// signed from unsigned integers. TypeTables.h lists the properties of each type.
 enum TDWType : std::int32_t {
   TDW_C_CHAR = 0,
   TDW_C_BIT = 1,
@@ -15,7 +15,7 @@ enum TDWType : std::int32_t {
   TDW_C_NUMERIC = 4,
   TDW_C_STINYINT = 5,
   TDW_C_UTINYINT = 6,
-  TDW_C_TINYINT = 7,  // like SHORT and LONG only a name: their metadata has the signed type
+  TDW_C_TINYINT = 7,  // an alias, like SHORT and LONG: its metadata has the signed type
   TDW_C_SBIGINT = 8,
   TDW_C_UBIGINT = 9,
   TDW_C_SSHORT = 10,
@@ -43,9 +43,9 @@ enum TDWType : std::int32_t {
   TDW_C_INTERVAL_YEAR = 32,
   TDW_C_INTERVAL_YEAR_TO_MONTH = 33,
   TDW_C_GUID = 34,
-  TDW_C_DEFAULT = 35,  // the default C type of whatever the column is
+  TDW_C_DEFAULT = 35,  // the default C type of the column's or parameter's SQL type
   TDW_C_XML = 36,
-  TDW_C_CUSTOM = 37,  // a product's own
+  TDW_C_CUSTOM = 37,  // a driver-defined type
 
   TDW_SQL_CHAR = 39,
   TDW_SQL_VARCHAR = 40,
@@ -88,22 +88,22 @@ enum TDWType : std::int32_t {
   TDW_SQL_INTERVAL_YEAR_TO_MONTH = 77,
   TDW_SQL_GUID = 78,
   TDW_SQL_NOTYPE = 79,
-  TDW_SQL_CUSTOM = 80,  // a product's own
+  TDW_SQL_CUSTOM = 80,  // a driver-defined type
 };
 
-// What types have in common, as flags.
+// Flags for the categories that a type belongs to.
 namespace TypeClass {
 enum Flag : std::uint16_t {
   None = 0,
-  Character = 1 << 0,  // narrow
+  Character = 1 << 0,  // narrow character
   Wide = 1 << 1,       // wide character
   Binary = 1 << 2,
-  LongData = 1 << 3,  // besides Character, Wide or Binary
+  LongData = 1 << 3,  // combined with Character, Wide or Binary
   Integer = 1 << 4,
   Exact = 1 << 5,        // NUMERIC and DECIMAL
   Approximate = 1 << 6,  // floating point
   DateTime = 1 << 7,
-  Time = 1 << 8,  // besides DateTime: TIME and TIMESTAMP, which have fractions of a second
+  Time = 1 << 8,  // combined with DateTime for TIME and TIMESTAMP, which have fractional seconds
   Interval = 1 << 9,
 };
 }  // namespace TypeClass

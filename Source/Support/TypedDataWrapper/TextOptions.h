@@ -2,16 +2,17 @@
 
 namespace Kovra::Support {
 
-// How numbers and times look as text. Start-up sets the process's options from the driver's properties before
-// any other thread runs.
+// Controls how values are formatted as strings. The driver sets g_textOptions from its properties at startup,
+// before any other thread reads it.
 struct TextOptions {
   bool numericLeadingZero = false;       // "0.5" instead of ".5"
   bool numericOmitScaleZeros = true;     // "0" instead of ".00" for a zero with a scale of 2
-  bool timestampFractionAlways = false;  // a fraction of zeros is written
+  bool timestampFractionAlways = false;  // show the fraction even if it is zero
   bool timeFractionAlways = false;
-  bool padLeadingIntervalField = false;  // with zeros, up to its precision
-  bool recodeTextAsBinary =
-      false;  // text read as bytes has the encoding of the driver's SQL text, not its own
+  bool padLeadingIntervalField = false;  // pad with zeros up to the leading precision
+  // When character data is fetched as SQL_C_BINARY, convert it to the driver's SQL_CHAR or SQL_WCHAR data
+  // encoding instead of copying its bytes.
+  bool recodeTextAsBinary = false;
 };
 
 inline TextOptions g_textOptions;

@@ -9,28 +9,30 @@ namespace Kovra::Support {
 class SqlConverterFactory;
 class TypeMetadata;
 
-// Which types a connection knows and which of them convert into each other. Used from any thread.
+// Reports which types a connection supports and which conversions exist between them. It is immutable, so any
+// thread may call it.
 class TypeConversionInfo {
  public:
-  // All three must outlive the object.
+  // The three arguments must outlive the object.
   TypeConversionInfo(const SqlCTypeUtilities& cTypes, const SqlTypeUtilities& sqlTypes,
                      const SqlConverterFactory& converters)
       : m_cTypes(cTypes), m_sqlTypes(sqlTypes), m_converters(converters) {}
 
-  // That of a product without types and converters of its own.
+  // Returns the instance for a driver that has no custom types or converters.
   static const TypeConversionInfo& GetStandard();
 
-  // What SQL_C_DEFAULT means for a SQL type. Throws an InvalidArgumentException if it means nothing.
+  // Returns the C type that SQL_C_DEFAULT selects for a SQL type. Throws InvalidArgumentException if there is
+  // none.
   static TDWType GetCDefaultType(TDWType sqlType);
-  static std::int16_t GetOdbcType(TDWType type);  // ODBC's code, 0 without one
+  static std::int16_t GetOdbcType(TDWType type);  // ODBC's type code, or 0 if there is none
 
   bool IsCTypeSupported(std::int16_t cType) const { return m_cTypes.IsSupportedType(cType); }
   bool IsSqlTypeSupported(std::int16_t sqlType) const { return m_sqlTypes.IsSupportedType(sqlType); }
-  // Whether a parameter bound as this C type can become this SQL type. Throws a SupportException for a code
-  // that isn't a type.
+  // Returns true if a parameter bound as `cType` can be converted to `sqlType`. Throws SupportException for
+  // an unknown type code.
   bool CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const;
 
-  kovra_wstring GetTypeName(const TypeMetadata& metadata) const;  // SQL_C_CHAR, SQL_VARCHAR
+  kovra_wstring GetTypeName(const TypeMetadata& metadata) const;  // such as SQL_C_CHAR or SQL_VARCHAR
 
  private:
   const SqlCTypeUtilities& m_cTypes;

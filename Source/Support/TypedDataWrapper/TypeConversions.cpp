@@ -7,11 +7,6 @@
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
 namespace Kovra::Support {
-namespace {
-
-constexpr std::int16_t kCDefault = 99;  // SQL_C_DEFAULT
-
-}  // namespace
 
 const TypeConversionInfo& TypeConversionInfo::GetStandard() {
   static NeverDestroyed<TypeConversionInfo> standard(TypeFactoryProvider().GetTypeConversionInfo());
@@ -19,8 +14,8 @@ const TypeConversionInfo& TypeConversionInfo::GetStandard() {
 }
 
 bool TypeConversionInfo::CanConvertCToSql(std::int16_t cType, std::int16_t sqlType) const {
-  if (cType == kCDefault) return true;
-  if (sqlType == kCDefault) KOVRA_THROW(SupportException(QK_ERR_INVALID_PARAM_SQL_DATA_TYPE));
+  if (cType == SQL_C_DEFAULT) return true;
+  if (sqlType == SQL_C_DEFAULT) KOVRA_THROW(SupportException(QK_ERR_INVALID_PARAM_SQL_DATA_TYPE));
   if (m_sqlTypes.IsCustomType(sqlType)) return true;
   const SqlTypeRow* sqlRow = FindSqlType(sqlType);
   if (!sqlRow)

@@ -8,8 +8,9 @@ class SqlCTypeMetadataFactory;
 class SqlDataFactory;
 class SqlTypeMetadataFactory;
 
-// What describes, holds and converts the values of a connection. A product that adds types or conversions
-// overrides the getter of what it has derived. Used from any thread.
+// Provides the factories for a connection's type metadata, values and converters. By default they are shared,
+// process-wide objects. A driver with custom types or conversions overrides the corresponding getters. Any
+// thread may call it.
 class TypeFactoryProvider {
  public:
   virtual ~TypeFactoryProvider() = default;

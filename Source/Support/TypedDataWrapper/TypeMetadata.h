@@ -11,9 +11,9 @@
 
 namespace Kovra::Support {
 
-// What both sides of a conversion know of a type: SqlTypeMetadata describes a column or parameter,
-// SqlCTypeMetadata an application's buffer. The getters are cheap, because every fetched value passes them.
-// Belongs to one column, parameter or descriptor record; not synchronised.
+// The base class of SqlTypeMetadata, which describes a column or parameter, and SqlCTypeMetadata, which
+// describes an application's buffer. The getters are inline because they are called for every fetched value.
+// An instance belongs to one column, parameter or descriptor record and is not thread-safe.
 class TypeMetadata {
  public:
   using FieldMap = std::map<std::int16_t, AttributeData>;
@@ -37,25 +37,25 @@ class TypeMetadata {
   bool IsTimeOrTimestampType() const { return Is(TypeClass::Time); }
   bool IsIntervalType() const { return Is(TypeClass::Interval); }
 
-  // Of character data.
+  // Returns the encoding of character data.
   EncodingType GetEncoding() const { return m_encoding; }
   void SetEncoding(EncodingType encoding) { m_encoding = encoding; }
 
-  // Of a SQL type, the bytes that its values take in a buffer of the default C type. Of a C type, the size of
-  // the buffer as the application gave it; see SqlCTypeMetadata::GetBufferLength.
+  // For a SQL type, returns the size of a value in a buffer of the default C type. For a C type, returns the
+  // buffer length that the application specified; see also SqlCTypeMetadata::GetBufferLength.
   std::size_t GetOctetLength() const { return m_octetLength; }
   void SetOctetLength(std::size_t length) { m_octetLength = length; }
 
-  // The length of character data and of bytes, the leading precision of an interval.
+  // Returns the length of a character or binary type, or the leading precision of an interval type.
   std::size_t GetLength() const { return m_length; }
-  // The digits of a number, or of the fractions of a second.
+  // Returns the precision of a numeric type, or the number of fractional digits of the seconds.
   std::int16_t GetPrecision() const { return m_precision; }
   std::int16_t GetScale() const { return m_scale; }
 
-  // 10 for exact numbers, 2 for floating point, else 0.
+  // Returns 10 for exact numeric types, 2 for floating-point types and 0 otherwise.
   std::int32_t GetNumPrecRadix() const { return m_radix; }
 
-  // Throws a BadTypeMetadataException when precision and scale can't be.
+  // Throws BadTypeMetadataException if the precision or scale is invalid.
   virtual void CheckValidity() const = 0;
 
   // Driver-defined descriptor fields, by the identifiers that applications pass to SQLGetDescField and
@@ -63,8 +63,8 @@ class TypeMetadata {
   // set the type; the initial value also fixes the type of the field's values.
   void DefineField(std::int16_t field, AttributeData initialValue);
   const FieldMap& GetFieldMap() const;
-  // These throw InvalidOperationException for a field that isn't defined or a value of another type. The
-  // metadata class of a data source's SQL type may override SetField to refuse values.
+  // These throw InvalidOperationException if the field isn't defined or the value has the wrong type. A data
+  // source's metadata class may override SetField to validate values.
   const AttributeData& GetField(std::int16_t field) const;
   virtual void SetField(std::int16_t field, AttributeData value);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sqlext.h>
+
 #include <cstdint>
 #include <string_view>
 
@@ -7,17 +9,17 @@
 
 namespace Kovra::Support {
 
-// One row a type: everything that holds for all columns or buffers of that type. Names, maps, predicates and
-// metadata come from here. Codes are ODBC's concise type codes. The dates and times of ODBC 2 (codes 9 to 11)
-// have rows of their own because their names differ.
+// The properties that all columns of one SQL type share. Type names, categories and default metadata all come
+// from these rows. `code` is ODBC's concise type code. The ODBC 2 date and time types have separate rows
+// because their codes and names differ.
 
 struct SqlTypeRow {
   TDWType type;
   std::int16_t code;
-  std::u16string_view name;  // without TDW_SQL_
+  std::u16string_view name;  // without the TDW_SQL_ prefix
   TDWType defaultCType;
   std::uint16_t classes;  // TypeClass flags
-  // What new metadata starts with. The sizes are 0 where they depend on the column.
+  // The defaults of new metadata. A size is 0 if it depends on the column.
   std::uint8_t columnSize;
   std::uint8_t displaySize;
   std::uint8_t octetLength;
@@ -26,22 +28,24 @@ struct SqlTypeRow {
   std::uint8_t radix;
   std::uint8_t oleDbType;
 
-  // ODBC's name for the type, which doesn't tell signed and unsigned integers apart.
+  // Returns ODBC's name for the type, which omits the S or U prefix of an integer type.
   constexpr std::u16string_view GetTypeName() const {
     return name.substr(classes & TypeClass::Integer ? 1 : 0);
   }
   constexpr bool IsUnsigned() const {
     if (classes & TypeClass::Integer) return name.front() == u'U';
-    return (classes & (TypeClass::Exact | TypeClass::Approximate)) == 0;  // as ODBC has it
+    // ODBC treats non-numeric types as unsigned.
+    return (classes & (TypeClass::Exact | TypeClass::Approximate)) == 0;
   }
 };
 
+// The properties that all buffers of one C type share.
 struct SqlCTypeRow {
-  TDWType type;  // what metadata has: the signed type for SQL_C_TINYINT, SQL_C_SHORT and SQL_C_LONG
+  TDWType type;  // the signed type for SQL_C_TINYINT, SQL_C_SHORT and SQL_C_LONG
   std::int16_t code;
-  std::u16string_view name;  // without SQL_C_
+  std::u16string_view name;  // without the SQL_C_ prefix
   std::uint16_t classes;
-  std::uint8_t size;  // in bytes; 0 when the application's buffer decides
+  std::uint8_t size;  // in bytes; 0 for variable-length types
   std::uint8_t precision;
   std::uint8_t scale;
   std::uint8_t length;  // for intervals the leading precision
@@ -50,28 +54,30 @@ struct SqlCTypeRow {
   constexpr bool IsUnsigned() const { return (classes & TypeClass::Integer) && name.front() == u'U'; }
 };
 
-// Null for a type or code without a row: 0, a product's own, and whatever isn't a type.
+// These functions return the row of a standard type, or null for any other type or code.
 const SqlTypeRow* FindSqlType(TDWType type);
 const SqlTypeRow* FindSqlType(std::int16_t code, bool isUnsigned = false);
 const SqlCTypeRow* FindCType(TDWType type);
 const SqlCTypeRow* FindCType(std::int16_t code);
 
-// OLE DB's number for the type, which catalog results carry; 0 for an unknown code.
+// Returns OLE DB's number for the type, as catalog results report it, or 0 for an unknown code.
 inline std::uint8_t GetOleDbType(std::int16_t code, bool isSigned) {
   const SqlTypeRow* row = FindSqlType(code, !isSigned);
   return row ? row->oleDbType : 0;
 }
 
-// The descriptor fields that follow from a concise type: SQL_DESC_TYPE and SQL_DESC_DATETIME_INTERVAL_CODE.
+// These two functions derive SQL_DESC_TYPE and SQL_DESC_DATETIME_INTERVAL_CODE from a concise type code.
 constexpr std::int16_t GetVerboseType(std::int16_t code) {
-  if ((code >= 9 && code <= 11) || (code >= 91 && code <= 93)) return 9;  // SQL_DATETIME
-  if (code >= 101 && code <= 113) return 10;                              // SQL_INTERVAL
+  if ((code >= SQL_DATE && code <= SQL_TIMESTAMP) || (code >= SQL_TYPE_DATE && code <= SQL_TYPE_TIMESTAMP))
+    return SQL_DATETIME;
+  if (code >= SQL_INTERVAL_YEAR && code <= SQL_INTERVAL_MINUTE_TO_SECOND) return SQL_INTERVAL;
   return code;
 }
 constexpr std::int16_t GetDatetimeIntervalCode(std::int16_t code) {
-  if (code >= 9 && code <= 11) return code - 8;
-  if (code >= 91 && code <= 93) return code - 90;
-  if (code >= 101 && code <= 113) return code - 100;
+  if (code >= SQL_DATE && code <= SQL_TIMESTAMP) return code - SQL_DATE + SQL_CODE_DATE;
+  if (code >= SQL_TYPE_DATE && code <= SQL_TYPE_TIMESTAMP) return code - SQL_TYPE_DATE + SQL_CODE_DATE;
+  if (code >= SQL_INTERVAL_YEAR && code <= SQL_INTERVAL_MINUTE_TO_SECOND)
+    return code - SQL_INTERVAL_YEAR + SQL_CODE_YEAR;
   return 0;
 }
 

@@ -31,7 +31,7 @@ std::optional<bool> SqlCTypeUtilities::GetParameterSignedness(const SqlCTypeMeta
                                                               const SqlTypeMetadata& sqlType) const {
   if (!cType.IsIntegerType()) return std::nullopt;
   if (FindCType(cType.GetTDWType())->IsUnsigned()) return true;
-  // A signed buffer that is wider than the type may as well bring an unsigned value.
+  // A signed C type that is wider than the SQL type can hold signed and unsigned values alike.
   const SqlTypeRow* row = FindSqlType(sqlType.GetTDWType());
   if (!row || row->octetLength < cType.GetFixedSize()) return std::nullopt;
   return false;

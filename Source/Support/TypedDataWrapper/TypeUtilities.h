@@ -11,8 +11,8 @@ namespace Kovra::Support {
 class SqlCTypeMetadata;
 class SqlTypeMetadata;
 
-// Answers questions about ODBC's type codes, for those who have no metadata at hand. Without state, so that
-// any thread may ask. The virtual functions are for products with types of their own.
+// Classifies ODBC type codes for callers that have no metadata object. It is stateless, so any thread may
+// call it. A driver with custom types overrides the virtual functions.
 class TypeUtilities {
  public:
   virtual ~TypeUtilities() = default;
@@ -38,19 +38,22 @@ class TypeUtilities {
   bool Is(std::int16_t code, int classes) const { return (GetTypeClasses(code) & classes) != 0; }
 };
 
+// Classifies and names SQL type codes.
 class SqlTypeUtilities : public TypeUtilities {
  public:
   std::uint16_t GetTypeClasses(std::int16_t code) const override;
-  virtual kovra_wstring GetSqlTypeName(std::int16_t code) const;  // SQL_VARCHAR, or UNKNOWN
+  virtual kovra_wstring GetSqlTypeName(std::int16_t code) const;  // such as "SQL_VARCHAR", or "UNKNOWN"
   bool IsSupportedType(std::int16_t code) const { return FindSqlType(code) || IsCustomType(code); }
 };
 
+// Classifies and names C type codes.
 class SqlCTypeUtilities : public TypeUtilities {
  public:
   std::uint16_t GetTypeClasses(std::int16_t code) const override;
-  virtual kovra_wstring GetTypeName(std::int16_t code) const;  // SQL_C_CHAR, or the code as a number
+  virtual kovra_wstring GetTypeName(std::int16_t code) const;  // such as "SQL_C_CHAR", or the code in digits
   bool IsSupportedType(std::int16_t code) const { return FindCType(code) || IsCustomType(code); }
-  // Whether an integer parameter is unsigned, if its C type and its SQL type settle that.
+  // Returns true if an integer parameter is unsigned, false if it is signed, and nullopt if its C type and
+  // SQL type don't determine this.
   virtual std::optional<bool> GetParameterSignedness(const SqlCTypeMetadata& cType,
                                                      const SqlTypeMetadata& sqlType) const;
 };

@@ -8,8 +8,8 @@
 #include "Support/PlatformAbstraction/ICU/WideStringConverter.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
-// Stores values as an application does it: binds them as parameters of the test driver, which gives back what
-// its data source has received.
+// Implements Store through the ODBC API, so that the parameter conversion tests also run end to end. Each
+// value is bound as a parameter of the test driver, which returns what its data source received.
 namespace Kovra::Support {
 namespace {
 
@@ -24,11 +24,12 @@ class Sender {
     const auto digits = static_cast<SQLSMALLINT>(isExact ? std::max(options.scale, 0) : precision);
 
     SQLLEN length = static_cast<SQLLEN>(value.size());
-    value.insert(0, " ");  // at an odd address
+    value.insert(0, " ");  // misaligns the value
     Check(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, cType, sqlType, columnSize, digits,
                            value.data() + 1, length, &length));
     SetBufferType(value.data() + 1, options);
-    // What an application can't say of a parameter, the data source does.
+    // SQLBindParameter cannot specify an encoding, a signedness or a leading precision, so the statement
+    // makes the test data source describe the parameter.
     std::string sql = "?";
     const bool isUnusual = type->IsCharacterData() && options.encoding != EncodingType::Utf8;
     if (options.isUnsigned || isUnusual || (type->IsIntervalType() && options.length >= 0) ||

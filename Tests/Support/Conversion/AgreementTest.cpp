@@ -12,12 +12,13 @@
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 #include "Support/TypedDataWrapper/TDWInterval.h"
 
-// Compares converted values with what another way of computing gives: wide integers for numbers, Python's
-// decimal for exact numerics, total seconds and months for intervals, and the way back for texts.
+// Compares fetched values with independent references: 128-bit arithmetic for integers, Python's decimal
+// module for exact numerics, total seconds or months for intervals, and round trips for strings.
 namespace Kovra::Support {
 namespace {
 
-// The whole number with a warning if there was a fraction, or the error.
+// Returns the expected outcome: the integer part, with a warning if a fraction was lost, or the out-of-range
+// error.
 std::string Expect(const IntegerType& type, Int128 whole, bool hasFraction) {
   if (!type.Holds(whole)) return "22003";
   return ToString(whole) + (hasFraction ? " 01S07" : "");
@@ -40,7 +41,7 @@ TEST(AgreementTest, IntegersAtTheLimitsOfEachType) {
           }
           EXPECT_EQ(Fetch(SQL_VARCHAR, ToString(value), type.code), expected);
           EXPECT_EQ(Fetch(SQL_DECIMAL, TDWExactNumericType(ToString(value)), type.code), expected);
-          // With a fraction, the whole part counts. For a bit nothing below zero does.
+          // For a DECIMAL with a fraction, only the integer part must be in range.
           const std::string withFraction = ToString(value) + ".5";
           EXPECT_EQ(Fetch(SQL_DECIMAL, TDWExactNumericType(withFraction), type.code),
                     Expect(type, value, true));
@@ -59,7 +60,7 @@ TEST(AgreementTest, FloatingPointAtTheLimitsOfEachType) {
         SCOPED_TRACE(testing::Message() << value << " to " << type.code);
         const Int128 whole = static_cast<Int128>(value);
         const bool hasFraction = static_cast<double>(whole) != value;
-        // The whole value must lie in the range, its fraction too. Only a bit cuts what is behind its 1.
+        // The range check includes the fraction. Only SQL_C_BIT truncates a value slightly above its maximum.
         const bool isBeyond = hasFraction && ((value < 0 && whole == type.smallest) ||
                                               (value > 0 && whole == type.largest && type.code != SQL_C_BIT));
         EXPECT_EQ(Fetch(SQL_DOUBLE, value, type.code), isBeyond ? "22003" : Expect(type, whole, hasFraction));
@@ -68,7 +69,7 @@ TEST(AgreementTest, FloatingPointAtTheLimitsOfEachType) {
   }
 }
 
-TEST(AgreementTest, ExactNumericsWithDecimal) {
+TEST(AgreementTest, ExactNumericsMatchPythonDecimal) {
   const struct {
     std::string operation, a, b, expected;
   } vectors[] = {
@@ -78,14 +79,14 @@ TEST(AgreementTest, ExactNumericsWithDecimal) {
     SCOPED_TRACE(operation + " " + a + " " + b);
     const TDWExactNumericType value(a);
     if (operation == "text") {
-      // Without the zero before a point, and 0.00 as 0.
+      // By default, the driver omits the zero before the decimal point and formats 0.00 as "0".
       std::string text = expected;
       if (value.IsZero())
         text = "0";
       else if (const std::size_t zero = text.find("0."); zero == text.find_first_of("0123456789"))
         text.erase(zero, 1);
       EXPECT_EQ(Fetch(SQL_DECIMAL, value, SQL_C_CHAR, {.capacity = 1000}), text);
-    } else if (operation == "cut") {
+    } else if (operation == "truncate") {
       const int scale = std::stoi(b);
       if (scale < 0) continue;
       std::string digits = expected;
@@ -102,7 +103,7 @@ TEST(AgreementTest, ExactNumericsWithDecimal) {
   }
 }
 
-TEST(AgreementTest, IntervalsWithTotalSecondsAndMonths) {
+TEST(AgreementTest, IntervalsKeepTheirTotalSecondsOrMonths) {
   using enum IntervalField;
   constexpr std::uint64_t kSizes[] = {0, 12, 1, 86'400, 3'600, 60, 1};
   std::mt19937 random(1);
@@ -113,7 +114,7 @@ TEST(AgreementTest, IntervalsWithTotalSecondsAndMonths) {
       const IntervalFormat target{static_cast<SQLINTERVAL>(to), 10, 1};
       if ((source.GetLeading() <= Month) != (target.GetLeading() <= Month)) continue;
       ++pairs;
-      // In months or in milliseconds.
+      // Returns the length of an interval in months or milliseconds.
       const auto getTotal = [&](const IntervalFields& fields, const IntervalFormat& format) {
         std::uint64_t total = 0;
         for (int field = 1; field < 7; ++field)
@@ -155,7 +156,7 @@ TEST(AgreementTest, IntervalsWithTotalSecondsAndMonths) {
   EXPECT_EQ(pairs, 109);
 }
 
-// What the text of a value reads as must be what the value itself reads as.
+// Checks that fetching a value's string form as `cType` gives the same result as fetching the value itself.
 void ExpectSameFromText(std::int16_t sqlType, const auto& value, std::int16_t cType,
                         FetchOptions options = {}) {
   const std::string text = Fetch(sqlType, value, SQL_C_CHAR, options);
@@ -164,7 +165,7 @@ void ExpectSameFromText(std::int16_t sqlType, const auto& value, std::int16_t cT
   EXPECT_EQ(Fetch(sqlType, value, SQL_C_WCHAR, options), text);
 }
 
-TEST(AgreementTest, TextReadsBackAsTheValue) {
+TEST(AgreementTest, ValuesSurviveARoundTripThroughStrings) {
   std::mt19937_64 random(1);
   for (int i = 0; i < 2'000; ++i) {
     const std::uint64_t bits = random() >> random() % 64;

@@ -11,13 +11,14 @@
 #include "Support/TypedDataWrapper/Conversion/SqlToC/SqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
 
-// The way through the rows of a column. That each value is converted as a single one is SweepTest's affair.
+// Tests how a bulk converter iterates over the rows of a column. SweepTest checks that it converts each value
+// as the single-value converter does.
 namespace Kovra::Support {
 namespace {
 
-constexpr std::int32_t kCut = -3;  // three bytes of a longer value
+constexpr std::int32_t kPartialLength = -3;  // the first three bytes of a longer value
 
-// Records what a converter does with five rows.
+// Provides target buffers for five rows and logs the results that a converter posts.
 class BulkConverterTest : public testing::Test, protected IBulkConversionListener {
  protected:
   void Post(const ConversionResult& result) override {
@@ -41,12 +42,12 @@ class BulkConverterTest : public testing::Test, protected IBulkConversionListene
   const BulkTarget m_target = {reinterpret_cast<std::byte*>(m_text), 8, 8, m_lengths, sizeof(SQLLEN)};
 };
 
-TEST_F(BulkConverterTest, TellsNullMarkersAndPartsFromLengths) {
+TEST_F(BulkConverterTest, HandlesNullErrorMarkersAndPartialValues) {
   const PairedBulkSource::Pair pairs[] = {{"last", 4},
                                           {nullptr, kBulkNull},
                                           {nullptr, kBulkNull + 1},
                                           {nullptr, kLastBulkMarker},
-                                          {"first and more", kCut}};
+                                          {"first and more", kPartialLength}};
   const auto converter = Make(SQL_VARCHAR, SQL_C_CHAR);
   EXPECT_EQ(converter->Convert(PairedBulkSource{{BULK_LAYOUT_PAIRS, 0}, pairs}, m_target, *this), 0U);
   EXPECT_EQ(m_row, 1U);
@@ -62,11 +63,11 @@ TEST_F(BulkConverterTest, TellsNullMarkersAndPartsFromLengths) {
                        Log(5, CONV_STRING_RIGHT_TRUNCATION));
 }
 
-TEST_F(BulkConverterTest, KeepsToStridesAndCountsOn) {
+TEST_F(BulkConverterTest, HonorsStridesAndAdvancesTheRowCounter) {
   const struct {
     double value;
     std::int32_t length;
-  } rows[] = {{1, 8}, {2.5, kCut}, {3e9, 0}};  // the length of a number doesn't matter
+  } rows[] = {{1, 8}, {2.5, kPartialLength}, {3e9, 0}};  // the length of a number is ignored
   const StridedBulkSource source = {
       {BULK_LAYOUT_STRIDED, 3}, &rows[0].value, sizeof rows[0], &rows[0].length, sizeof rows[0]};
   const auto converter = Make(SQL_DOUBLE, SQL_C_SLONG);
@@ -76,7 +77,7 @@ TEST_F(BulkConverterTest, KeepsToStridesAndCountsOn) {
   EXPECT_EQ(std::vector(numbers, numbers + 5), (std::vector{1, 0, 2, 0, 0}));
   EXPECT_EQ(std::vector(m_lengths, m_lengths + 5), (std::vector<SQLLEN>{4, -7, 4, -7, 4}));
 
-  // The same value three times, and nobody wants more than lengths.
+  // A stride of 0 repeats one value three times, and a null target requests only the lengths.
   const StridedBulkSource same = {{BULK_LAYOUT_STRIDED, 3}, &rows[2].value, 0, &rows[0].length, 0};
   converter->Convert(same, {nullptr, 0, 8, m_lengths, 0}, *this);
   EXPECT_EQ(m_row, 7U);
@@ -95,7 +96,7 @@ struct FailingFunctor {
   }
 };
 
-class OwnLayoutConverter : public SqlToCBulkConverter<FailingFunctor> {
+class CustomLayoutConverter : public SqlToCBulkConverter<FailingFunctor> {
  public:
   using SqlToCBulkConverter::SqlToCBulkConverter;
 
@@ -117,7 +118,7 @@ TEST_F(BulkConverterTest, StopsAtTheRowThatThrows) {
   EXPECT_EQ(std::vector(m_lengths, m_lengths + 5), (std::vector<SQLLEN>{2, 2, -7, -7, -7}));
 
   for (const std::uint32_t layout : {0x8000U, 0xFFFFFFFFU}) {
-    EXPECT_EQ(OwnLayoutConverter(*type, cType).Convert({layout, 5}, m_target, *this), layout);
+    EXPECT_EQ(CustomLayoutConverter(*type, cType).Convert({layout, 5}, m_target, *this), layout);
     EXPECT_THROW(converter.Convert({layout, 5}, m_target, *this), InvalidOperationException);
   }
   for (const std::uint32_t layout : {0U, 3U, 0x7FFFU})

@@ -16,12 +16,12 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
-// Values of every type as every other type: compared with fetching them at once, and with what ICU makes of
-// texts.
+// Converts between all pairs of SQL types. The results are compared with fetching the source directly, and
+// re-encoded strings are compared with ICU's output.
 namespace Kovra::Support {
 namespace {
 
-// A converter to a type, and a holder for what comes out.
+// A converter to one SQL type, and the SqlData that receives its output.
 class Target {
  public:
   Target(const SqlData& source, const SqlTypeRow& row)
@@ -36,7 +36,7 @@ class Target {
     m_converter = SqlConverterFactory().CreateNewSqlToSqlConverter(from, *m_type);
   }
 
-  // Answers the SQLSTATE.
+  // Converts `source` and returns the SQLSTATE, or an empty string on success.
   std::string Convert(const SqlData& source) {
     StateListener listener;
     result = m_converter->Convert(source, *value);
@@ -52,7 +52,7 @@ class Target {
   std::unique_ptr<ISqlToSqlConverter> m_converter;
 };
 
-// Calls `check` with every column and every type that it can become.
+// Calls `check` for every column and every type that the column can be converted to.
 void ForEachPair(auto check) {
   std::set<std::pair<TDWType, TDWType>> pairs;
   std::deque<Column> columns = MakeColumns();
@@ -71,10 +71,10 @@ void ForEachPair(auto check) {
   EXPECT_EQ(pairs.size(), 1168U);
 }
 
-// All that the holder has, as bytes.
+// Returns the value's binary image in hexadecimal.
 std::string GetImage(const SqlData& value) { return Fetch(value, SQL_C_BINARY, {.capacity = 100'000}); }
 
-TEST(ConvertedAgreementTest, NothingDependsOnWhatTheTargetHeld) {
+TEST(ConvertedAgreementTest, ResultIsIndependentOfPreviousTargetValue) {
   ForEachPair([](SqlData& source, const SqlTypeRow& row) {
     Target target(source, row);
     const std::string state = target.Convert(source);
@@ -99,13 +99,13 @@ TEST(ConvertedAgreementTest, NothingDependsOnWhatTheTargetHeld) {
     const bool isRefused = target.Convert(source) != "";
     source.SetNull(false);
     EXPECT_EQ(target.value->IsNull(), !isRefused);
-    // Numbers and intervals of several fields.
+    // Only conversions between numbers and multi-field intervals reject NULL.
     EXPECT_TRUE(!isRefused || target.result->GetKind() == CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION ||
                 target.result->GetKind() == CONV_INTERVAL_FIELD_OVERFLOW);
   });
 }
 
-// What isn't valid may be told in one direction and copied in the other.
+// Returns false for an invalid time or interval, which one conversion may reject while another copies it.
 bool IsValid(const SqlData& value) {
   if (value.GetMetadata().IsIntervalType()) return value.GetValue<std::uint32_t>() != 0xFFFFFFFF;
   const TDWType type = value.GetMetadata().GetTDWType();
@@ -113,7 +113,7 @@ bool IsValid(const SqlData& value) {
          (type != TDW_SQL_TYPE_TIMESTAMP || value.GetValue<TDWTimestamp>().IsValid());
 }
 
-TEST(ConvertedAgreementTest, FetchingGivesTheSameBeforeAndAfter) {
+TEST(ConvertedAgreementTest, ConvertingThenFetchingMatchesFetchingDirectly) {
   ForEachPair([](SqlData& source, const SqlTypeRow& row) {
     const SqlTypeMetadata& from = source.GetMetadata();
     const bool isExact = (row.classes & TypeClass::Exact) != 0;
@@ -121,7 +121,8 @@ TEST(ConvertedAgreementTest, FetchingGivesTheSameBeforeAndAfter) {
     if (!SqlConverterFactory::CanConvert(from.GetTDWType(), cType) || !IsValid(source)) return;
     const std::string text = from.IsCharacterData() ? Show(source) : "";
     const bool isToInterval = (row.classes & TypeClass::Interval) != 0;
-    // Text is read as hexadecimal digits, and not as a literal.
+    // Unlike fetching, SQL-to-SQL conversion parses a string as hexadecimal digits for a binary target, and
+    // doesn't accept interval literals.
     if (from.IsCharacterData() && (row.classes & TypeClass::Binary)) return;
     if (isToInterval && text.starts_with("INTERVAL")) return;
 
@@ -139,7 +140,8 @@ TEST(ConvertedAgreementTest, FetchingGivesTheSameBeforeAndAfter) {
     if (!converted.ends_with(state)) converted += " " + state;
 
     std::string expected = fetch(source);
-    // Two losses have other names: of what an interval has no field for, and of digits of a timestamp.
+    // SQL-to-SQL conversion uses other SQLSTATEs than fetching for lost interval fields and for lost digits
+    // of a timestamp.
     const bool hasNoSeconds = isToInterval && target.value->GetMetadata().GetPrecision() == 0;
     if (hasNoSeconds && (from.IsIntervalType() || from.IsCharacterData()) && expected.ends_with(" 01S07"))
       expected = "22015";
@@ -158,7 +160,7 @@ std::string ConvertWithIcu(std::string_view text, EncodingType encoding) {
   return {buffer, static_cast<std::size_t>(length)};
 }
 
-TEST(ConvertedAgreementTest, TextWithIcu) {
+TEST(ConvertedAgreementTest, ReencodingMatchesIcu) {
   constexpr EncodingType kEncodings[] = {EncodingType::Utf8, EncodingType::Utf16LE, EncodingType::Utf16BE,
                                          EncodingType::Utf32LE, EncodingType::Utf32BE};
   for (const std::string_view text : {"", "a", "\u00e4\u20ac", "\U0001F600 \U0010FFFF\uFFFD", "0123456789"}) {
@@ -180,35 +182,35 @@ TEST(ConvertedAgreementTest, TextWithIcu) {
   }
 }
 
-TEST(ConvertedAgreementTest, BrokenTextLeavesNothingBehind) {
+TEST(ConvertedAgreementTest, InvalidEncodingLeavesTheTargetEmpty) {
   const Column column(SQL_VARCHAR, "abc\xFF", {});
   Target target(column.GetValue(), *FindSqlType(TDW_SQL_WVARCHAR));
   EXPECT_THROW(target.Convert(column.GetValue()), ErrorException);
   EXPECT_EQ(target.value->GetLength(), 0U);
 }
 
-// Keeps less room than it is asked for, as a product's holder may.
-class SmallHolder : public SqlData {
+// A SqlData that provides less space than requested, as a driver's custom subclass may.
+class LimitedSqlData : public SqlData {
  public:
-  SmallHolder(const SqlTypeMetadata& type, std::size_t room)
-      : SqlData(type), m_room(room), m_bytes(room + 8, '#') {
+  LimitedSqlData(const SqlTypeMetadata& type, std::size_t capacity)
+      : SqlData(type), m_capacity(capacity), m_bytes(capacity + 8, '#') {
     m_buffer = m_bytes.data();
   }
-  void SetLength(std::size_t length) override { m_length = std::min(length, m_room); }
-  // What it has, and the whole length where that is another one.
+  void SetLength(std::size_t length) override { m_length = std::min(length, m_capacity); }
+  // Returns the contents, followed by the full length if they were truncated.
   std::string Show() const {
-    EXPECT_EQ(m_bytes.substr(m_room), "########");
+    EXPECT_EQ(m_bytes.substr(m_capacity), "########");
     const std::string whole =
         GetConvertedLength() == m_length ? "" : " of " + std::to_string(GetConvertedLength());
     return m_bytes.substr(0, m_length) + whole;
   }
 
  private:
-  std::size_t m_room;
+  std::size_t m_capacity;
   std::string m_bytes;
 };
 
-TEST(ConvertedAgreementTest, HoldersOfAnyRoom) {
+TEST(ConvertedAgreementTest, TruncatesOrRejectsWhenTheTargetIsTooSmall) {
   TDWGuid guid;
   guid.Set("00112233-4455-6677-8899-AABBCCDDEEFF", false);
   const Column text(SQL_VARCHAR, "abc\u20ac", {}),
@@ -219,7 +221,7 @@ TEST(ConvertedAgreementTest, HoldersOfAnyRoom) {
   const struct {
     const Column& column;
     std::int16_t type;
-    std::size_t room;
+    std::size_t capacity;
     const char* expected;
   } cases[] = {
       {text, SQL_VARCHAR, 6, "abc\u20ac"},         {text, SQL_VARCHAR, 2, "ab of 6 01004"},
@@ -230,10 +232,10 @@ TEST(ConvertedAgreementTest, HoldersOfAnyRoom) {
       {integer, SQL_VARBINARY, 3, " of 4 22003"},  {time, SQL_VARCHAR, 10, "10:20:30.1 of 12 01004"},
       {time, SQL_VARCHAR, 7, " of 12 22003"},      {text, SQL_VARCHAR, 0, " of 6 01004"},
   };
-  for (const auto& [column, code, room, expected] : cases) {
+  for (const auto& [column, code, capacity, expected] : cases) {
     SCOPED_TRACE(expected);
     const auto type = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code);
-    SmallHolder holder(*type, room);
+    LimitedSqlData holder(*type, capacity);
     const auto converter =
         SqlConverterFactory().CreateNewSqlToSqlConverter(column.GetValue().GetMetadata(), *type);
     StateListener listener;

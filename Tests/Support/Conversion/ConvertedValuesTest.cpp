@@ -10,8 +10,7 @@
 #include "Support/TypedDataWrapper/TDWGuid.h"
 #include "Support/TypedDataWrapper/TDWInterval.h"
 
-// Values of the data source that become values of another SQL type: above all where that differs from
-// fetching them.
+// Tests conversions between SQL types, especially where they differ from fetching.
 namespace Kovra::Support {
 namespace {
 
@@ -27,13 +26,13 @@ std::string Convert(std::int16_t from, const T& value, std::int16_t to, const St
 }
 
 TEST(ConvertedValuesTest, Integers) {
-  constexpr std::uint8_t kTwo = 2;  // no bit, but what a data source may have
+  constexpr std::uint8_t kTwo = 2;  // not a valid BIT, but a data source may supply it
   EXPECT_EQ(Convert(SQL_BIT, kTwo, SQL_INTEGER), "2");
   EXPECT_EQ(Convert(SQL_BIT, kTwo, SQL_VARCHAR), "1");
   EXPECT_EQ(Convert(SQL_BIT, kTwo, SQL_VARBINARY), "02");
   EXPECT_EQ(Convert(SQL_INTEGER, 2, SQL_BIT), "22003");
   EXPECT_EQ(Convert(SQL_INTEGER, (1 << 24) + 1, SQL_REAL), "16777216");
-  // Whole numbers keep the scale 0, and nothing is tested.
+  // Integers keep scale 0, and the precision is not checked.
   EXPECT_EQ(Convert(SQL_INTEGER, 123, SQL_NUMERIC, {.precision = 2, .scale = 1}), "123");
   EXPECT_EQ(Convert(SQL_INTEGER, 12345, SQL_INTERVAL_DAY, {.length = 5}), "12345");
   EXPECT_EQ(Convert(SQL_INTEGER, -12345, SQL_INTERVAL_DAY, {.length = 4}), "22015");
@@ -50,7 +49,7 @@ TEST(ConvertedValuesTest, ExactNumerics) {
   EXPECT_EQ(convert("127.9", SQL_TINYINT), "127 01S07");
   EXPECT_EQ(convert("-0.5", SQL_TINYINT, {.isUnsigned = true}), "0 01S07");
   EXPECT_EQ(convert("123.45678", SQL_NUMERIC, {.precision = 10, .scale = 2}), "123.45 01S07");
-  // Only a NUMERIC of fewer digits than the source's type has is tested.
+  // The precision is checked only for a NUMERIC target whose precision is lower than the source's.
   EXPECT_EQ(convert("123456.78", SQL_NUMERIC, {.precision = 5, .scale = 2}, 8), "22003");
   EXPECT_EQ(convert("123456.78", SQL_DECIMAL, {.precision = 5, .scale = 2}, 8), "123456.78");
   EXPECT_EQ(convert("9999", SQL_NUMERIC, {.precision = 4, .scale = 2}, 4), "9999.00");
@@ -82,7 +81,7 @@ TEST(ConvertedValuesTest, DatesAndTimes) {
   constexpr TDWTime kTime = {10, 20, 30, 123'456'789};
   constexpr TDWTime kNoTime = {25, 0, 0, 0};
   constexpr TDWTimestamp kTimestamp = {2024, 1, 31, 10, 20, 30, 123'456'789};
-  // A time keeps its fraction and isn't looked at.
+  // A time keeps its fraction and is not validated.
   EXPECT_EQ(Convert(SQL_TYPE_TIME, kTime, SQL_TYPE_TIME, {.precision = 3}), "10:20:30.123 01S07");
   EXPECT_EQ(Convert(SQL_TYPE_TIME, kTime, SQL_TYPE_TIME, {.precision = 9}), "10:20:30.123456789");
   EXPECT_EQ(Convert(SQL_TYPE_TIME, kNoTime, SQL_TYPE_TIME), "25:00:00");
@@ -113,13 +112,13 @@ std::string ConvertInterval(std::int16_t from, const T& value, std::int16_t to, 
 TEST(ConvertedValuesTest, Intervals) {
   constexpr TDWDayHourInterval kDayHour = {{3, 5}};
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_HOUR, kDayHour, SQL_INTERVAL_HOUR), "77");
-  // What has no place in the target is an error, a fraction that is cut a warning.
+  // Losing a field is an error, while losing fractional digits is a warning.
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_HOUR, kDayHour, SQL_INTERVAL_DAY), "22015");
   constexpr TDWSecondInterval kSeconds = {{90'061, 123'456}, true};
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_SECOND, kSeconds, SQL_INTERVAL_DAY_TO_SECOND, {.precision = 3}, 6),
             "-1 01:01:01.123 01S07");
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_SECOND, kSeconds, SQL_INTERVAL_HOUR_TO_MINUTE), "22015");
-  // The leading precision counts for all, and 50,000 days are more seconds than 32 bits hold.
+  // The leading precision is checked for every type. 50,000 days in seconds overflow 32 bits.
   constexpr TDWSingleFieldInterval kDays = {{50'000}};
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY, kDays, SQL_INTERVAL_DAY, {.length = 4}), "22015");
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY, kDays, SQL_INTERVAL_SECOND), "22015");
@@ -127,7 +126,7 @@ TEST(ConvertedValuesTest, Intervals) {
                             SQL_INTERVAL_YEAR_TO_MONTH, {.length = 9}),
             "2-01");
 
-  // Numbers and intervals of several fields never become each other.
+  // Conversions between numbers and multi-field intervals always fail.
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY_TO_HOUR, kDayHour, SQL_INTEGER, {.length = 0}), "07006");
   EXPECT_EQ(Convert(SQL_INTEGER, 1, SQL_INTERVAL_DAY_TO_HOUR), "22015");
 
@@ -175,7 +174,7 @@ TEST(ConvertedValuesTest, Text) {
       {"1234.56", SQL_NUMERIC, "22003", {.precision = 5, .scale = 2}},
       {"1234.56", SQL_DECIMAL, "1234.56", {.precision = 5, .scale = 2}},
       {"9999", SQL_NUMERIC, "9999.00", {.precision = 4, .scale = 2}},
-      {"1e9", SQL_NUMERIC, "1000000000", {.precision = 4, .scale = 0}},  // one digit
+      {"1e9", SQL_NUMERIC, "1000000000", {.precision = 4, .scale = 0}},  // the mantissa has one digit
       {"0aFf", SQL_VARBINARY, "0AFF"},
       {"ABC", SQL_VARBINARY, "AB"},
       {"0x12", SQL_VARBINARY, "22018"},
@@ -236,7 +235,7 @@ TEST(ConvertedValuesTest, Text) {
             "22018");
 }
 
-TEST(ConvertedValuesTest, TextReadsBackAsTheValue) {
+TEST(ConvertedValuesTest, ValuesSurviveARoundTripThroughStrings) {
   const struct {
     const char* text;
     ConversionStep type;
@@ -250,7 +249,7 @@ TEST(ConvertedValuesTest, TextReadsBackAsTheValue) {
   };
   constexpr ConversionStep kWide = {SQL_WVARCHAR, {.encoding = EncodingType::Utf32BE}};
   for (const auto& [text, type] : values)
-    EXPECT_EQ(ConvertInTurn(text, {type, {SQL_VARCHAR}, type, kWide, type}), text);
+    EXPECT_EQ(ConvertInSequence(text, {type, {SQL_VARCHAR}, type, kWide, type}), text);
 }
 
 TEST(ConvertedValuesTest, Bytes) {

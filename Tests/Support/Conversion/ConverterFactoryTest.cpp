@@ -25,7 +25,7 @@ class ConverterFactoryTest : public testing::Test, protected IWarningListener {
       m_posted += " " + parameter.GetAsUtf8();
   }
 
-  // What the diagnostics get for a report, in column 3 of row 7.
+  // Posts a report for column 3 of row 7 and returns the resulting diagnostic as a string.
   std::string Post(Report report, bool throwErrors = false) {
     m_posted.clear();
     ConversionResult::Get(report)->PostToDiagnostics(*this, 3, 7, throwErrors);
@@ -35,7 +35,7 @@ class ConverterFactoryTest : public testing::Test, protected IWarningListener {
   std::string m_posted;
 };
 
-TEST_F(ConverterFactoryTest, NamesTheTypesThatDontConvert) {
+TEST_F(ConverterFactoryTest, UnsupportedConversionErrorNamesBothTypes) {
   try {
     Create(SqlConverterFactory(), SQL_GUID, SQL_C_BIT);
     FAIL();
@@ -45,7 +45,7 @@ TEST_F(ConverterFactoryTest, NamesTheTypesThatDontConvert) {
   }
 }
 
-TEST_F(ConverterFactoryTest, AsksTheProductFirst) {
+TEST_F(ConverterFactoryTest, PrefersCustomConverters) {
   class Converter : public ISqlToCConverter {
     const ConversionResult* Convert(const SqlData&, SqlCData&) override { return nullptr; }
   };
@@ -69,7 +69,7 @@ TEST_F(ConverterFactoryTest, ConvertsBetweenSqlTypes) {
       return std::make_unique<Converter>();
     }
   };
-  // How many types there are for each source, from CHAR on.
+  // The number of supported target types for each source type, in the order of TDWType.
   constexpr int kTargets[] = {40, 40, 40, 40, 40, 40, 36, 9,  9,  9,  36, 36, 36, 36, 36, 36, 36, 36, 36, 36,
                               36, 36, 36, 11, 11, 12, 29, 29, 29, 29, 29, 29, 29, 29, 29, 22, 29, 22, 22, 7};
   const SqlTypeMetadataFactory types;
@@ -106,10 +106,10 @@ TEST_F(ConverterFactoryTest, ConvertsBetweenSqlTypes) {
 TEST_F(ConverterFactoryTest, ResultsBecomeDiagnostics) {
   EXPECT_EQ(ConversionResult::Get({}), nullptr);
   EXPECT_EQ(Post(MAKE_STRING_RIGHT_TRUNCATION(), true), "warning 01004 StrRightTrunc");
-  EXPECT_EQ(Post(MAKE_INTERVAL_FIELD_OVERFLOW(1)), "error 22015 IntervalFieldOverflow");
-  EXPECT_EQ(Post(MAKE_NUMERIC_OUT_OF_RANGE(0)), "error 22003 NumericValOutOfRange 3 7");
-  EXPECT_THROW(Post(MAKE_NUMERIC_OUT_OF_RANGE(0), true), ErrorException);
-  ConversionResult::Get(MAKE_NUMERIC_OUT_OF_RANGE(2))->PostToDiagnostics(*this, 0, 0, false);
+  EXPECT_EQ(Post(MAKE_INTERVAL_FIELD_OVERFLOW(kTooSmall)), "error 22015 IntervalFieldOverflow");
+  EXPECT_EQ(Post(MAKE_NUMERIC_OUT_OF_RANGE(kTooLarge)), "error 22003 NumericValOutOfRange 3 7");
+  EXPECT_THROW(Post(MAKE_NUMERIC_OUT_OF_RANGE(kTooLarge), true), ErrorException);
+  ConversionResult::Get(MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection))->PostToDiagnostics(*this, 0, 0, false);
   EXPECT_EQ(m_posted, "error 22003 NumericValOutOfRange Unknown Unknown");
 }
 

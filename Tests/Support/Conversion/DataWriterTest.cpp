@@ -21,15 +21,16 @@ std::string EncodeWithIcu(const std::string& utf8, const char* encoding) {
   return encoded;
 }
 
-// Joins the parts as applications do: a truncated part is the whole buffer but for its terminator.
+// Concatenates the parts as applications do: they assume that a truncated part fills the buffer up to its
+// terminator.
 std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t capacity,
                       std::size_t unitSize) {
   std::string joined;
   for (bool hasMore = true; hasMore;) {
     std::string buffer(capacity + 1, '#');
-    const Room room(buffer.data(), static_cast<std::int64_t>(capacity));
-    const auto part =
-        joined.empty() ? writer.WriteFirstPart(text.data(), text.size(), room) : writer.WriteNextPart(room);
+    const Room target(buffer.data(), static_cast<std::int64_t>(capacity));
+    const auto part = joined.empty() ? writer.WriteFirstPart(text.data(), text.size(), target)
+                                     : writer.WriteNextPart(target);
     hasMore = part.hasMore;
     const std::size_t length = hasMore ? (capacity / unitSize - 1) * unitSize : part.length;
     EXPECT_EQ(buffer.substr(length, unitSize) + buffer.back(), std::string(unitSize, '\0') + '#');

@@ -16,7 +16,7 @@
 
 namespace Kovra::Support {
 
-// Keeps the SQLSTATE of what was posted last.
+// Records the SQLSTATE of the last posted warning or error.
 class StateListener : public IWarningListener {
  public:
   void PostError(const ErrorException& error) override { state = error.GetSqlState(); }
@@ -24,7 +24,7 @@ class StateListener : public IWarningListener {
   std::string state;
 };
 
-// What a column and the buffer bound to it may have besides a type; -1 is the type's own.
+// Properties of a column and of the buffer bound to it. -1 selects the type's default.
 struct FetchOptions {
   std::int64_t capacity = 200;  // of the application's buffer
   int precision = -1;           // of the C type
@@ -37,7 +37,7 @@ struct FetchOptions {
   EncodingType wide = EncodingType::Utf16LE;   // of SQL_C_WCHAR
 };
 
-// A value in a column of its own.
+// A single SQL value together with the metadata of its column.
 class Column {
  public:
   template <class T>
@@ -60,11 +60,11 @@ class Column {
   std::string m_text;
 };
 
-// Columns of every type with ordinary, extreme and invalid values.
+// Returns columns of every type, with ordinary, extreme and invalid values.
 std::deque<Column> MakeColumns();
 
-// Fetches the value and shows what the application gets: "123.4", "12 01S07" with a warning, "22003" with an
-// error. The full length stands in parentheses where it isn't that of the text.
+// Converts the value to a C type and returns the outcome as a string: "123.4" on success, "12 01S07" with a
+// warning, and "22003" on an error. If the value was truncated, its full length follows in parentheses.
 std::string Fetch(const SqlData& value, std::int16_t cType, const FetchOptions& options);
 
 template <class T>

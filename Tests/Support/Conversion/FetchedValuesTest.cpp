@@ -10,7 +10,7 @@
 #include "Support/TypedDataWrapper/TDWInterval.h"
 #include "Support/TypedDataWrapper/TextOptions.h"
 
-// What an application gets for single values, and which SQLSTATE tells it what is missing.
+// Tests the value and the SQLSTATE that an application receives when it fetches a single value.
 namespace Kovra::Support {
 namespace {
 
@@ -30,7 +30,7 @@ TEST(FetchedValuesTest, Integers) {
   EXPECT_EQ(Fetch(SQL_SMALLINT, std::int16_t{1}, SQL_C_BIT), "1");
   EXPECT_EQ(Fetch(SQL_SMALLINT, std::int16_t{2}, SQL_C_BIT), "22003");
   EXPECT_EQ(Fetch(SQL_BIGINT, (std::int64_t{1} << 53) + 1, SQL_C_DOUBLE), "9007199254740992");
-  // A 64-bit integer is rounded twice on its way to a float.
+  // A 64-bit integer is rounded twice, first to double and then to float.
   EXPECT_EQ(Fetch(SQL_BIGINT, (std::int64_t{1} << 60) + (std::int64_t{1} << 36) + 1, SQL_C_FLOAT),
             "1.1529215e+18");
   EXPECT_EQ(Fetch(SQL_INTEGER, -123, SQL_C_NUMERIC, {.precision = 2, .scale = 0}), "22003");
@@ -121,7 +121,7 @@ TEST(FetchedValuesTest, FloatingPointAsText) {
   EXPECT_EQ(Fetch(SQL_REAL, -123.456F, SQL_C_CHAR, {.capacity = 5}), "-123 (8) 01S07");
   EXPECT_EQ(Fetch(SQL_DOUBLE, 12345.5, SQL_C_CHAR, {.capacity = 5}), "22003");
   EXPECT_EQ(Fetch(SQL_DOUBLE, 1.25, SQL_C_WCHAR, {.capacity = 8}), "1.2 (8) 01S07");
-  // 3e+020 cut would be 3e+02.
+  // Truncating "3e+020" to "3e+02" would change its value.
   EXPECT_EQ(Fetch(SQL_DOUBLE, 3e20, SQL_C_CHAR, {.capacity = 6}), "22003");
   EXPECT_EQ(Fetch(SQL_DOUBLE, -kInfinity, SQL_C_CHAR, {.capacity = 9}), "22003");
 }
@@ -154,9 +154,9 @@ TEST(FetchedValuesTest, ExactNumericsAsText) {
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("123.45"), SQL_C_CHAR, {.capacity = 4}), "123 (6) 01004");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("123.45"), SQL_C_CHAR, {.capacity = 3}), "22003");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("123.45"), SQL_C_WCHAR, {.capacity = 12}), "22003");
-  // All digits before the point count, also those that are only an exponent.
+  // All digits before the decimal point must fit, including zeros that are stored as an exponent.
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("12000"), SQL_C_CHAR, {.capacity = 4}), "22003");
-  // A point alone says nothing.
+  // The string must not be truncated to a lone decimal point.
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact(".05"), SQL_C_CHAR, {.capacity = 2}), "22003");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact(".05"), SQL_C_CHAR, {.capacity = 3}), ".0 (3) 01004");
 
@@ -179,10 +179,10 @@ TEST(FetchedValuesTest, DatesAndTimes) {
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{24, 0, 0, 0}, SQL_C_TYPE_TIME), "22008");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{23, 59, 61, 0}, SQL_C_TYPE_TIME), "23:59:61");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{12, 34, 56, 0}, SQL_C_CHAR, {.columnPrecision = 3}), "12:34:56");
-  const char* const cut[] = {"12:34:56", "12:34:56.1", "12:34:56.12"};
+  const char* const truncated[] = {"12:34:56", "12:34:56.1", "12:34:56.12"};
   for (int i = 0; i < 3; ++i)
     EXPECT_EQ(Fetch(SQL_TYPE_TIME, time, SQL_C_CHAR, {.capacity = 10 + i, .columnPrecision = 3}),
-              cut[i] + std::string(" (12) 01004"));
+              truncated[i] + std::string(" (12) 01004"));
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, time, SQL_C_CHAR, {.capacity = 9, .columnPrecision = 3}), "22003");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, time, SQL_C_CHAR, {.capacity = 13, .columnPrecision = 3}),
             "12:34:56.123 01004");
@@ -211,7 +211,7 @@ TEST(FetchedValuesTest, Intervals) {
   const TDWDaySecondInterval interval = {{1, 2, 3, 4, 5}, true};
   EXPECT_EQ(Fetch(SQL_INTERVAL_DAY_TO_SECOND, interval, SQL_C_CHAR), "-1 02:03:04.000005");
   EXPECT_EQ(Fetch(SQL_INTERVAL_DAY_TO_SECOND, interval, SQL_C_CHAR, {.columnPrecision = 0}), "-1 02:03:04");
-  // Of an interval only digits of the fraction may be missing.
+  // Only the fractional digits of an interval may be truncated.
   EXPECT_EQ(Fetch(SQL_INTERVAL_DAY_TO_SECOND, interval, SQL_C_CHAR, {.capacity = 12}),
             "-1 02:03:04 (18) 01S07");
   EXPECT_EQ(Fetch(SQL_INTERVAL_DAY_TO_SECOND, interval, SQL_C_CHAR, {.capacity = 11}), "22003");
@@ -259,7 +259,7 @@ TEST(FetchedValuesTest, IntervalsAsOtherIntervals) {
   EXPECT_EQ(Fetch(SQL_INTERVAL_YEAR_TO_MONTH, TDWYearMonthInterval{{2, 3}, true}, SQL_C_INTERVAL_YEAR),
             "-2Y 0M 01S07");
   EXPECT_EQ(Fetch(SQL_INTERVAL_DAY, TDWSingleFieldInterval{{999999999}}, SQL_C_INTERVAL_MINUTE), "22015");
-  // Half a second, whatever the units.
+  // The fraction is rescaled to the target's precision, so it remains half a second.
   EXPECT_EQ(
       Fetch(SQL_INTERVAL_SECOND, TDWSecondInterval{{1, 500}}, SQL_C_INTERVAL_SECOND, {.columnPrecision = 3}),
       "0d 0h 0m 1s 500000");
@@ -322,9 +322,9 @@ TEST(FetchedValuesTest, TextAsText) {
   EXPECT_EQ(Fetch(SQL_VARCHAR, "abc", SQL_C_CHAR, {.capacity = 0}), "none (3) 01004");
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 8}), umlauts);
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 7}), "\u00e4\u00f6 (6) 01004");
-  // The last byte is half a character.
+  // The last byte is an incomplete code unit and is dropped.
   EXPECT_EQ(Fetch(SQL_WVARCHAR, "a\0b"s, SQL_C_WCHAR, {.encoding = EncodingType::Utf16LE}), "a");
-  // The length is that of all the text, however long.
+  // The reported length covers the whole string, however long it is.
   std::string text;
   for (int i = 0; i < 600; ++i) text += "\u00e4";
   EXPECT_EQ(Fetch(SQL_VARCHAR, text, SQL_C_WCHAR, {.capacity = 4}), "\u00e4 (1200) 01004");
@@ -460,7 +460,7 @@ TEST(FetchedValuesTest, TextAsIntervals) {
     SCOPED_TRACE(text);
     EXPECT_EQ(Fetch(SQL_VARCHAR, text, cType), expected);
   }
-  // In 32 bits these hours would be 8.
+  // 178,956,971 days would wrap around to 8 hours in 32-bit arithmetic.
   EXPECT_EQ(Fetch(SQL_VARCHAR, "178956971", SQL_C_INTERVAL_HOUR, {.leadingPrecision = 9}),
             "0d 178956971h 0m 0s 0");
   EXPECT_EQ(Fetch(SQL_VARCHAR, "178956971 00", SQL_C_INTERVAL_HOUR, {.leadingPrecision = 9}), "22015");

@@ -7,7 +7,7 @@
 #include <limits>
 #include <string>
 
-// Integers as wide arithmetic sees them, to compare conversions with.
+// Describes the integer types with 128-bit arithmetic, as a reference for the conversion tests.
 namespace Kovra::Support {
 
 __extension__ typedef __int128 Int128;

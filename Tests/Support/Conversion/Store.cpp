@@ -13,7 +13,7 @@
 namespace Kovra::Support {
 namespace {
 
-// Fetching has its own tests; here it only tells values apart. What isn't fit to be shown is "invalid".
+// Fetches a value as SQL_C_CHAR so that tests can compare it. Returns "invalid" if the conversion fails.
 std::string FetchAsText(const SqlData& value) {
   const SqlCTypeMetadataFactory cTypes;
   SqlCData target(cTypes, SQL_C_CHAR);
@@ -32,7 +32,7 @@ std::string FetchAsText(const SqlData& value) {
 std::unique_ptr<SqlTypeMetadata> MakeType(std::int16_t sqlType, const StoreOptions& options) {
   auto to = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(sqlType, options.isUnsigned);
   if (to->IsCharacterData()) to->SetEncoding(options.encoding);
-  if (to->IsCharacterOrBinaryType()) to->SetLengthOrIntervalPrecision(0);  // any number
+  if (to->IsCharacterOrBinaryType()) to->SetLengthOrIntervalPrecision(0);  // unlimited
   if (options.length >= 0) to->SetLengthOrIntervalPrecision(static_cast<std::size_t>(options.length));
   if (options.precision >= 0) to->SetPrecision(static_cast<std::int16_t>(options.precision));
   if (options.scale >= 0) to->SetScale(static_cast<std::int16_t>(options.scale));
@@ -62,7 +62,7 @@ std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOption
   return ShowResult(converter->Convert(source, *target), *target);
 }
 
-std::string ConvertInTurn(std::string_view text, std::initializer_list<ConversionStep> steps) {
+std::string ConvertInSequence(std::string_view text, std::initializer_list<ConversionStep> steps) {
   auto type = MakeType(SQL_VARCHAR, {});
   auto value = SqlDataFactory().CreateNewSqlData(*type);
   value->SetLength(text.size());

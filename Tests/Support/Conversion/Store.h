@@ -15,9 +15,9 @@
 
 namespace Kovra::Support {
 
-// What a parameter and the buffer bound to it may have besides a type; -1 is the type's own.
+// Properties of a parameter and of the buffer bound to it. -1 selects the type's default.
 struct StoreOptions {
-  int length = -1;  // of text, bytes, or the leading field of an interval
+  int length = -1;  // the declared length, or the leading precision of an interval
   int precision = -1;
   int scale = -1;
   int cPrecision = -1;
@@ -38,22 +38,24 @@ std::string Show(const SqlData& value);
 // on an error.
 std::string ShowResult(const ConversionResult* result, const SqlData& target);
 
-// Stores the application's bytes as a parameter and shows what the data source gets: "123.4", "12 01S07" with
-// a warning, "22003" with an error.
+// Converts an application's bytes to a parameter value and returns the outcome in the format of ShowResult.
+// Each test program links one of two implementations: StoreDirectly.cpp or
+// EndToEnd/Values/StoreThroughOdbc.cpp.
 std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlType,
                   const StoreOptions& options);
 
-// The same for a value of the data source, which becomes another one.
+// Converts a SQL value to another SQL type and returns the outcome in the format of ShowResult.
 std::string Store(const SqlData& source, std::int16_t sqlType, const StoreOptions& options);
 
-// Turns a text into values of these types, one after the other, and shows the last. An error ends it.
 struct ConversionStep {
   std::int16_t sqlType;
   StoreOptions options = {};
 };
-std::string ConvertInTurn(std::string_view text, std::initializer_list<ConversionStep> steps);
+// Converts a string to each of the SQL types in sequence, stopping at the first error. Returns the last
+// outcome in the format of ShowResult.
+std::string ConvertInSequence(std::string_view text, std::initializer_list<ConversionStep> steps);
 
-// Text is given as UTF-8, whatever the C type.
+// Stores a string or a fixed-size value. A string is passed in UTF-8, even for SQL_C_WCHAR.
 template <class T>
 std::string Store(std::int16_t cType, const T& value, std::int16_t sqlType,
                   const StoreOptions& options = {}) {

@@ -23,7 +23,7 @@ std::string Store(std::int16_t cType, std::string_view bytes, std::int16_t sqlTy
     from.SetEncoding(options.wide);
     value = WideStringConverter::ConvertFromWString(kovra_wstring(value).GetView(), options.wide);
   }
-  value.insert(0, " ");  // at an odd address
+  value.insert(0, " ");  // misaligns the value
   source.SetDataPointer(value.data() + 1);
   source.SetLength(value.size() - 1);
 

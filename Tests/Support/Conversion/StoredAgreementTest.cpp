@@ -9,7 +9,7 @@
 #include "Store.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 
-// Compares the values that a data source gets with what another way of computing gives.
+// Compares the parameter values that a data source receives with independently computed references.
 namespace Kovra::Support {
 namespace {
 
@@ -30,8 +30,8 @@ TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
           EXPECT_EQ(Store(from.code, bytes, to.sqlType, options), expected);
           EXPECT_EQ(Store(SQL_C_CHAR, ToString(value), to.sqlType, options), expected);
           const ConversionStep first = {from.sqlType, {.isUnsigned = from.smallest == 0}};
-          EXPECT_EQ(ConvertInTurn(ToString(value), {first, {to.sqlType, options}}), expected);
-          EXPECT_EQ(ConvertInTurn(ToString(value), {first, kWide, first}), ToString(value));
+          EXPECT_EQ(ConvertInSequence(ToString(value), {first, {to.sqlType, options}}), expected);
+          EXPECT_EQ(ConvertInSequence(ToString(value), {first, kWide, first}), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_NUMERIC), ToString(value));
           EXPECT_EQ(Store(from.code, bytes, SQL_WVARCHAR), ToString(value));
         }
@@ -40,26 +40,26 @@ TEST(StoredAgreementTest, IntegersAtTheLimitsOfEachType) {
   }
 }
 
-TEST(StoredAgreementTest, ExactNumericsWithDecimal) {
+TEST(StoredAgreementTest, ExactNumericsMatchPythonDecimal) {
   const struct {
     std::string operation, a, b, expected;
   } vectors[] = {
 #include "Support/TypedDataWrapper/DecimalVectors.inc"
   };
-  for (const auto& [operation, a, b, cut] : vectors) {
-    if (operation != "cut" || b == "-1") continue;
+  for (const auto& [operation, a, b, truncated] : vectors) {
+    if (operation != "truncate" || b == "-1") continue;
     SCOPED_TRACE(a + " with scale " + b);
     const std::string stored = Store(SQL_C_CHAR, a, SQL_NUMERIC, {.precision = 38, .scale = std::stoi(b)});
     TDWExactNumericType expected;
-    const bool isNumber = expected.Set(cut, false);
+    const bool isNumber = expected.Set(truncated, false);
     const bool isWhole = isNumber && expected == TDWExactNumericType(a);
     const ConversionStep decimal = {SQL_DECIMAL, {.precision = 38, .scale = std::stoi(b)}};
-    const std::string converted = ConvertInTurn(a, {decimal, {SQL_VARCHAR}, decimal, kWide, decimal});
+    const std::string converted = ConvertInSequence(a, {decimal, {SQL_VARCHAR}, decimal, kWide, decimal});
     EXPECT_EQ(converted == "22003", !isNumber);
     if (isNumber) {
       EXPECT_EQ(TDWExactNumericType(converted), expected);
     }
-    // Any digit that is lost from a parameter is an error, and so is a 39th one.
+    // For a parameter, losing a digit is an error, and so is having more than 38 digits.
     const bool fits = isWhole && expected.GetPrecision() <= 38;
     EXPECT_EQ(stored != "22003", fits);
     if (fits) {
@@ -68,10 +68,10 @@ TEST(StoredAgreementTest, ExactNumericsWithDecimal) {
   }
 }
 
-TEST(StoredAgreementTest, DatesWithDatetime) {
+TEST(StoredAgreementTest, DatesMatchPythonDatetime) {
   const struct {
     SQL_TIMESTAMP_STRUCT fields;
-    std::string text;  // empty if there is no such time
+    std::string text;  // empty if the timestamp is invalid
   } vectors[] = {
 #include "DateVectors.inc"
   };
@@ -90,11 +90,12 @@ TEST(StoredAgreementTest, DatesWithDatetime) {
   }
 }
 
-// An interval type: its code, and its fields from the first to the last. Months and microseconds count.
+// An interval type: its ODBC code, and its leading and trailing fields as indexes into kSizes.
 struct IntervalType {
   std::int16_t code;
   int first, last;
 };
+// The unit of each field: YEAR and MONTH in months, and DAY to SECOND in microseconds.
 constexpr Int128 kSizes[] = {12, 1, 86'400'000'000, 3'600'000'000, 60'000'000, 1'000'000};
 constexpr IntervalType kIntervals[] = {{SQL_INTERVAL_YEAR, 0, 0},
                                        {SQL_INTERVAL_MONTH, 1, 1},
@@ -110,8 +111,9 @@ constexpr IntervalType kIntervals[] = {{SQL_INTERVAL_YEAR, 0, 0},
                                        {SQL_INTERVAL_HOUR_TO_SECOND, 3, 5},
                                        {SQL_INTERVAL_MINUTE_TO_SECOND, 4, 5}};
 
-// The text of so much time, or the error when the type can't say it.
-std::string Write(Int128 total, const IntervalType& type, bool isNegative) {
+// Formats `total` months or microseconds as an interval of `type`. Returns "22015" if the type cannot
+// represent it.
+std::string FormatInterval(Int128 total, const IntervalType& type, bool isNegative) {
   std::string text = isNegative ? "-" : "";
   for (int field = type.first; field <= type.last; ++field) {
     const std::string digits = ToString(total / kSizes[field]);
@@ -124,7 +126,7 @@ std::string Write(Int128 total, const IntervalType& type, bool isNegative) {
   return total == 0 ? text : "22015";
 }
 
-TEST(StoredAgreementTest, IntervalsOfTheDataSourceWithTotalTime) {
+TEST(StoredAgreementTest, SqlToSqlIntervalsKeepTheirDuration) {
   std::mt19937_64 random(1);
   int pairs = 0;
   for (const IntervalType& from : kIntervals) {
@@ -132,23 +134,24 @@ TEST(StoredAgreementTest, IntervalsOfTheDataSourceWithTotalTime) {
       if ((from.first < 2) != (to.first < 2)) continue;
       ++pairs;
       for (int i = 0; i < 60; ++i) {
-        // Of any length, and about 2^32 of the unit that the target begins with.
+        // Use 50 random values, then 10 values around the point where the target's leading field overflows 32
+        // bits.
         const Int128 unit = from.last == 5 ? Int128{1} : kSizes[from.last];
         const Int128 limit = (Int128{1} << 32) * kSizes[to.first] / unit;
         const Int128 count = i < 50 ? Int128{random() >> 10 >> random() % 50} : limit + i - 55;
-        const std::string text = Write(count * unit, from, i % 2 == 1);
+        const std::string text = FormatInterval(count * unit, from, i % 2 == 1);
         if (text == "22015") continue;
         SCOPED_TRACE(testing::Message() << text << " from " << from.code << " to " << to.code);
         const ConversionStep first = {from.code, {.length = 9}}, second = {to.code, {.length = 9}};
-        EXPECT_EQ(ConvertInTurn(text, {first, second}), Write(count * unit, to, i % 2 == 1));
-        EXPECT_EQ(ConvertInTurn(text, {first, {SQL_VARCHAR}, first, kWide, first}), text);
+        EXPECT_EQ(ConvertInSequence(text, {first, second}), FormatInterval(count * unit, to, i % 2 == 1));
+        EXPECT_EQ(ConvertInSequence(text, {first, {SQL_VARCHAR}, first, kWide, first}), text);
       }
     }
   }
   EXPECT_EQ(pairs, 109);
 }
 
-TEST(StoredAgreementTest, IntervalsWithTotalTime) {
+TEST(StoredAgreementTest, IntervalParametersKeepTheirDuration) {
   std::mt19937 random(1);
   int pairs = 0;
   for (const IntervalType& from : kIntervals) {
@@ -159,7 +162,7 @@ TEST(StoredAgreementTest, IntervalsWithTotalTime) {
         SCOPED_TRACE(testing::Message() << from.code << " to " << to.code << ", " << i);
         std::uint32_t fields[7]{};
         Int128 total = 0;
-        // Many values end in zeros, so that shorter types can hold them.
+        // Leave the trailing fields of many values at zero, so that types with fewer fields can hold them.
         const int lastUsed = from.first + i % (from.last - from.first + 1);
         for (int field = from.first; field <= lastUsed; ++field) {
           const bool isLong = field == from.first && i >= 40;
@@ -176,7 +179,7 @@ TEST(StoredAgreementTest, IntervalsWithTotalTime) {
         else
           value.intval.day_second = {fields[2], fields[3], fields[4], fields[5], fields[6]};
         EXPECT_EQ(Store(from.code, value, to.code, {.length = 9}),
-                  Write(total, to, value.interval_sign == 1));
+                  FormatInterval(total, to, value.interval_sign == 1));
       }
     }
   }

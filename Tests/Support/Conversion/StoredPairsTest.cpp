@@ -14,7 +14,8 @@
 namespace Kovra::Support {
 namespace {
 
-// Bytes that an application may have in its buffer, and texts.
+// Returns test inputs for a C type: assorted strings, or boundary and random bit patterns for a fixed-size
+// type.
 std::vector<std::string> MakeValues(const SqlCTypeRow& type) {
   if (type.size == 0)
     return {"",
@@ -43,7 +44,7 @@ std::vector<std::string> MakeValues(const SqlCTypeRow& type) {
   return values;
 }
 
-TEST(StoredPairsTest, EveryPairTakesAnyBytes) {
+TEST(StoredPairsTest, EveryConversionHandlesArbitraryBytes) {
   const SqlCTypeMetadataFactory cTypes;
   std::set<std::pair<TDWType, TDWType>> pairs;
   for (int c = TDW_C_CHAR; c <= TDW_C_GUID; ++c) {
@@ -60,7 +61,7 @@ TEST(StoredPairsTest, EveryPairTakesAnyBytes) {
       const auto converter = SqlConverterFactory().CreateNewCToSqlConverter(source.GetMetadata(), *metadata);
       const auto target = SqlDataFactory().CreateNewSqlData(*metadata);
       for (const std::string& value : MakeValues(cType)) {
-        // Of its own size, so that a byte too many would be seen.
+        // The buffer has the exact size, so that AddressSanitizer detects any read past its end.
         const std::vector<char> buffer(value.begin(), value.end());
         source.SetDataPointer(const_cast<char*>(buffer.data()));
         source.SetLength(buffer.size());
@@ -68,7 +69,7 @@ TEST(StoredPairsTest, EveryPairTakesAnyBytes) {
         try {
           result = converter->Convert(source, *target);
         } catch (const ErrorException&) {
-          continue;  // text that is broken
+          continue;  // the string is invalid in its encoding
         }
         if (result != nullptr && result->IsError()) continue;
         const std::string first = Show(*target);

@@ -7,8 +7,8 @@
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 
-// What a data source gets for the values of parameters, and which SQLSTATE tells the application what is
-// lost.
+// Tests the value that a data source receives for a parameter, and the SQLSTATE that the application
+// receives.
 namespace Kovra::Support {
 namespace {
 
@@ -33,7 +33,7 @@ TEST(StoredValuesTest, Integers) {
     EXPECT_EQ(Store(SQL_C_BIT, byte, SQL_VARCHAR, {.length = 1}), "1");
     EXPECT_EQ(Store(SQL_C_BIT, byte, SQL_INTERVAL_DAY, {.length = 0}), "1");
   }
-  // A number keeps the scale 0, and only all its digits count.
+  // An integer keeps scale 0, and only its total number of digits is checked.
   EXPECT_EQ(Store(SQL_C_SLONG, 12345, SQL_DECIMAL, {.precision = 5, .scale = 2}), "12345");
   EXPECT_EQ(Store(SQL_C_SLONG, -12345, SQL_NUMERIC, {.precision = 4}), "22003");
   EXPECT_EQ(Store(SQL_C_SLONG, -99, SQL_INTERVAL_SECOND), "-99.000000");
@@ -45,7 +45,7 @@ TEST(StoredValuesTest, Integers) {
 }
 
 TEST(StoredValuesTest, FloatingPoint) {
-  EXPECT_EQ(Store(SQL_C_DOUBLE, -12.9, SQL_INTEGER), "-12");  // in silence
+  EXPECT_EQ(Store(SQL_C_DOUBLE, -12.9, SQL_INTEGER), "-12");  // without a warning
   EXPECT_EQ(Store(SQL_C_DOUBLE, 127.5, SQL_TINYINT), "22003");
   EXPECT_EQ(Store(SQL_C_DOUBLE, 1.5, SQL_BIT), "1 01S07");
   EXPECT_EQ(Store(SQL_C_DOUBLE, 123.456, SQL_NUMERIC, {.precision = 5, .scale = 2}), "123.45 01S07");
@@ -67,7 +67,7 @@ TEST(StoredValuesTest, FloatingPoint) {
 }
 
 TEST(StoredValuesTest, NumericStructures) {
-  // Exact types take the scale that the parameter is bound with, others that of the structure.
+  // NUMERIC and DECIMAL targets use the scale from the APD; other targets use the scale in the structure.
   const StoreOptions two = {.precision = 10, .scale = 2, .cPrecision = 10, .cScale = 2};
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, two), "123.45");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12.345"), SQL_DECIMAL, {.scale = 2}), "12345.00");
@@ -75,7 +75,7 @@ TEST(StoredValuesTest, NumericStructures) {
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.scale = 2, .cScale = 3}), "22003");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("1234.0"), SQL_DECIMAL, {.scale = 2, .cScale = 3}), "12.34");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.scale = 2, .cScale = 258}), "HY104");
-  // Only a NUMERIC of fewer digits than the buffer's is tested.
+  // The precision is checked only for a NUMERIC target whose precision is lower than the APD's.
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_NUMERIC, {.precision = 4, .cPrecision = 10}), "22003");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_NUMERIC, {.precision = 4, .cPrecision = 4}), "12345");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.precision = 4, .cPrecision = 10}), "12345");
@@ -130,7 +130,7 @@ TEST(StoredValuesTest, Text) {
   for (const std::int16_t cType : {SQL_C_CHAR, SQL_C_WCHAR}) {
     for (const auto encoding : {EncodingType::Utf8, EncodingType::Utf16LE, EncodingType::Utf16BE,
                                 EncodingType::Utf32LE, EncodingType::Latin1}) {
-      // A character counts once, however it is written.
+      // The declared length counts characters, regardless of the encoding.
       EXPECT_EQ(Store(cType, umlauts, SQL_VARCHAR, {.length = 3, .encoding = encoding}), umlauts);
       EXPECT_EQ(Store(cType, umlauts, SQL_VARCHAR, {.length = 2, .encoding = encoding}), "22001");
       EXPECT_EQ(Store(cType, umlauts, SQL_VARCHAR, {.length = 0, .encoding = encoding}), umlauts);
@@ -139,7 +139,7 @@ TEST(StoredValuesTest, Text) {
       EXPECT_EQ(Store(cType, "\U0001F600", SQL_WVARCHAR, {.length = 1, .encoding = encoding}), "\U0001F600");
     }
   }
-  // An encoding that shifts between its characters takes more room than they do.
+  // A stateful encoding needs extra bytes for its shift sequences.
   const std::string shifting = "\u3042a\u3042a\u3042a\u3042";
   EXPECT_EQ(Store(SQL_C_CHAR, shifting, SQL_VARCHAR, {.encoding = ICUUtils::GetEncodingEnum("ISO-2022-JP")}),
             shifting);
@@ -246,7 +246,7 @@ TEST(StoredValuesTest, Intervals) {
   EXPECT_EQ(seconds(12, 0, SQL_NUMERIC, {.precision = 2, .scale = 5}), "22003");
   EXPECT_EQ(seconds(12, 1'234'567, SQL_NUMERIC, {.scale = 6}), "22015");
 
-  // A fraction of a second or more is refused, and so is one whose units nobody knows.
+  // A fraction is rejected if it is one second or more, or if its precision exceeds 9.
   EXPECT_EQ(seconds(1, 5, SQL_INTERVAL_SECOND, {.cPrecision = 0}), "22015");
   EXPECT_EQ(seconds(1, 5, SQL_INTERVAL_SECOND, {.cPrecision = 12}), "22015");
   EXPECT_EQ(seconds(1, 5, SQL_VARCHAR, {.cPrecision = 12}), "22015");
@@ -254,7 +254,7 @@ TEST(StoredValuesTest, Intervals) {
   EXPECT_EQ(seconds(1, 123'456, SQL_INTERVAL_SECOND, {.precision = 3}), "22015");
   EXPECT_EQ(Store(SQL_C_INTERVAL_DAY, DaySecond({100, 0, 0, 0, 0}), SQL_INTERVAL_DAY), "22015");
   EXPECT_EQ(Store(SQL_C_INTERVAL_YEAR_TO_MONTH, YearMonth({0, 30}), SQL_INTERVAL_YEAR_TO_MONTH), "2-06");
-  // Neither the type that the structure names nor other fields count.
+  // The structure's interval_type and the fields outside the bound type are ignored.
   SQL_INTERVAL_STRUCT other = DaySecond({1, 2, 3, 4, 5});
   other.interval_type = SQL_IS_YEAR;
   other.interval_sign = 2;

@@ -12,15 +12,15 @@
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 
-// Every pair of types with ordinary, extreme and NULL values and buffers of every size: nothing outside the
-// buffer is touched, text is terminated, and the value is whole or a result says what was lost.
+// Fetches ordinary, extreme and NULL values for every pair of types into buffers of many sizes. Nothing
+// outside the buffer may be written, strings must be null-terminated, and any data loss must be reported.
 namespace Kovra::Support {
 namespace {
 
 struct Outcome {
   const ConversionResult* result;
   std::size_t fullLength;
-  std::string written;  // all that the buffer can hold
+  std::string written;  // the contents of the whole buffer
 };
 
 // One column bound to one C type.
@@ -39,7 +39,7 @@ class Binding {
                : EncodingTraits::GetCodeUnitSize(m_target.GetMetadata().GetEncoding());
   }
 
-  // The buffer starts at an odd address and has guards around it.
+  // Converts the value into an unaligned buffer that is surrounded by guard bytes.
   Outcome Convert(std::size_t capacity) {
     constexpr char kGuard = '\x5A';
     constexpr std::size_t kBefore = 5;
@@ -79,8 +79,8 @@ class Binding {
   std::unique_ptr<ISqlToCConverter> m_converter;
 };
 
-// The text before the first code unit of zero.
-std::string CutAtTerminator(const std::string& buffer, std::size_t unitSize) {
+// Returns the string up to its null terminator.
+std::string UpToTerminator(const std::string& buffer, std::size_t unitSize) {
   for (std::size_t i = 0; i + unitSize <= buffer.size(); i += unitSize)
     if (buffer.compare(i, unitSize, std::string(unitSize, '\0')) == 0) return buffer.substr(0, i);
   ADD_FAILURE() << "not terminated";
@@ -90,7 +90,7 @@ std::string CutAtTerminator(const std::string& buffer, std::size_t unitSize) {
 void SweepText(Binding& binding) {
   const std::size_t unitSize = binding.GetUnitSize();
   const Outcome whole = binding.Convert(100'000);
-  const std::string text = CutAtTerminator(whole.written, unitSize);
+  const std::string text = UpToTerminator(whole.written, unitSize);
   const bool hasText = whole.result == nullptr || !whole.result->IsError();
   EXPECT_TRUE(!hasText || whole.fullLength == text.size());
   EXPECT_EQ(binding.Measure(), whole.fullLength);
@@ -98,11 +98,11 @@ void SweepText(Binding& binding) {
     SCOPED_TRACE(capacity);
     const Outcome outcome = binding.Convert(capacity);
     EXPECT_EQ(outcome.fullLength, whole.fullLength);
-    const std::string part = capacity < unitSize ? "" : CutAtTerminator(outcome.written, unitSize);
+    const std::string part = capacity < unitSize ? "" : UpToTerminator(outcome.written, unitSize);
     if (part == text && capacity >= unitSize) {
       EXPECT_TRUE(outcome.result == whole.result || text.empty());
     } else if (outcome.result == nullptr) {
-      ADD_FAILURE() << "cut in silence: " << part;
+      ADD_FAILURE() << "truncated without a warning: " << part;
     } else {
       EXPECT_TRUE(text.starts_with(part));
       EXPECT_TRUE(part.empty() || !outcome.result->IsError());
@@ -140,7 +140,7 @@ TEST(SweepTest, EveryPairInBuffersOfEverySize) {
       } else if (cType->code == SQL_C_BINARY) {
         SweepBytes(binding);
       } else {
-        // The buffer length of a type of fixed size doesn't count.
+        // The buffer length is ignored for a fixed-size type.
         const Outcome outcome = binding.Convert(0);
         EXPECT_EQ(outcome.written, binding.Convert(90).written);
         EXPECT_EQ(outcome.fullLength, cType->size);
@@ -151,8 +151,8 @@ TEST(SweepTest, EveryPairInBuffersOfEverySize) {
   EXPECT_EQ(pairs.size(), 814U);
 }
 
-// What converting a column leaves behind: the buffers with what stands between them, lengths, and results by
-// row.
+// The outcome of converting a column: the buffers including the gaps between them, the lengths, and the
+// result of each row.
 struct ColumnOutcome {
   std::string buffers;
   std::vector<SQLLEN> lengths;
@@ -172,8 +172,8 @@ class RecordingListener : public IBulkConversionListener {
   std::uint32_t m_row = 1;
 };
 
-// The values of columns that are alike as one column, with a NULL behind each, and their conversion into an
-// array of buffers, one by one and all at once.
+// Combines values of one type into a column, with a NULL after each. CompareAs checks that bulk conversion
+// gives the same outcome as converting the values one at a time.
 class ValuesOfColumn {
  public:
   explicit ValuesOfColumn(const std::vector<const SqlData*>& values)
@@ -241,7 +241,7 @@ class ValuesOfColumn {
   std::vector<PairedBulkSource::Pair> m_pairs;
 };
 
-TEST(SweepTest, WholeColumnsAreConvertedAsTheirValuesAre) {
+TEST(SweepTest, BulkConversionMatchesSingleValueConversion) {
   const std::deque<Column> columns = MakeColumns();
   std::map<std::tuple<TDWType, EncodingType, int>, std::vector<const SqlData*>> kinds;
   for (const Column& column : columns) {

@@ -19,7 +19,7 @@ const Vector kVectors[] = {
 #include "DecimalVectors.inc"
 };
 
-// The text of what `compute` answers, or "overflow" if it throws.
+// Returns the result of `compute` as a string, or "overflow" if it throws.
 std::string Compute(auto compute) {
   try {
     return compute().ToString();
@@ -28,7 +28,7 @@ std::string Compute(auto compute) {
   }
 }
 
-// Compares value.Get<T>() with the whole part that is expected.
+// Compares value.Get<T>() with the expected integer part.
 template <class T>
 void ExpectInteger(const TDWExactNumericType& value, const std::string& expected) {
   const bool isNegative = expected[0] == '-';
@@ -50,7 +50,7 @@ void ExpectFloating(const TDWExactNumericType& value, T expected) {
   EXPECT_EQ(actual, fits ? expected : 0);
 }
 
-TEST(ExactNumericTest, AgreesWithDecimal) {
+TEST(ExactNumericTest, MatchesPythonDecimal) {
   for (const auto& [operation, a, b, expected] : kVectors) {
     SCOPED_TRACE(operation + " " + a + " " + b);
     const TDWExactNumericType value(a);
@@ -94,7 +94,7 @@ TEST(ExactNumericTest, AgreesWithDecimal) {
   }
 }
 
-TEST(ExactNumericTest, ReadsText) {
+TEST(ExactNumericTest, ParsesStrings) {
   const std::string nines(134, '9');
   const struct {
     std::string text, plain;
@@ -132,7 +132,7 @@ TEST(ExactNumericTest, TakesTheShortestDigitsOfAFloatingPointValue) {
   for (double value : {std::nan(""), HUGE_VAL, -HUGE_VAL}) EXPECT_FALSE(TDWExactNumericType(value).IsValid());
 }
 
-TEST(ExactNumericTest, CutsFractions) {
+TEST(ExactNumericTest, TruncatesFractions) {
   const struct {
     const char* text;
     int digits;
@@ -148,20 +148,20 @@ TEST(ExactNumericTest, CutsFractions) {
   }
 }
 
-TEST(ExactNumericTest, ExchangesNumericStructs) {
+TEST(ExactNumericTest, ConvertsToAndFromNumericStruct) {
   SQL_NUMERIC_STRUCT out = TDWExactNumericType("-123.45").GetNumericStruct(5);
   EXPECT_EQ(out.precision, 5);
   EXPECT_EQ(out.scale, 2);
   EXPECT_EQ(out.sign, 0);
   EXPECT_EQ(out.val[0] + 256 * out.val[1], 12345);
-  out.precision = 0;  // as applications leave it
+  out.precision = 0;  // applications often leave the precision at 0
   EXPECT_EQ(TDWExactNumericType(out).ToString(), "-123.45");
 
   const std::string nines(38, '9');
   EXPECT_EQ(TDWExactNumericType(TDWExactNumericType(nines).GetNumericStruct(38)).ToString(), nines);
 }
 
-TEST(ExactNumericTest, RefusesBinaryFormsThatItNeverWrites) {
+TEST(ExactNumericTest, RejectsInconsistentBinaryForms) {
   const auto good = TDWExactNumericType("-12.5").ToBinary();
   EXPECT_EQ(good[60], std::byte(1));
   for (std::size_t at : {2, 50, 60, 64, 65}) {
@@ -171,7 +171,7 @@ TEST(ExactNumericTest, RefusesBinaryFormsThatItNeverWrites) {
   }
 }
 
-TEST(ExactNumericTest, LeavesAValueThatCannotBeAdjustedAlone) {
+TEST(ExactNumericTest, FailedAdjustmentLeavesTheValueUnchanged) {
   TDWExactNumericType value("123.456");
   EXPECT_EQ(value.TrySetScale(-1), Rescaled::Overflow);
   EXPECT_THROW(value.Adjust(4, 2), SupportException);

@@ -16,7 +16,7 @@
 namespace Kovra::Support {
 namespace {
 
-// The SQLSTATE of the error that `action` throws, or nothing.
+// Returns the SQLSTATE of the error that `action` throws, or an empty string.
 std::string StateOf(auto action) {
   try {
     action();
@@ -26,7 +26,7 @@ std::string StateOf(auto action) {
   }
 }
 
-TEST(TimestampTest, ReadsText) {
+TEST(TimestampTest, ParsesStrings) {
   const struct {
     const char* text;
     TDWTimestamp value;
@@ -62,7 +62,7 @@ TEST(TimestampTest, ReadsText) {
   }
 }
 
-TEST(TimestampTest, TakesTodayForATimeAlone) {
+TEST(TimestampTest, TimeWithoutDateGetsTodaysDate) {
   const auto today = [] {
     const std::time_t now = std::time(nullptr);
     char text[11];
@@ -71,7 +71,7 @@ TEST(TimestampTest, TakesTodayForATimeAlone) {
   };
   std::string before;
   TDWTimestamp value;
-  do {  // again if midnight came between
+  do {  // retry if the date changes meanwhile
     before = today();
     ASSERT_TRUE(value.Set("12:34:56.123", true));
   } while (before != today());
@@ -80,7 +80,7 @@ TEST(TimestampTest, TakesTodayForATimeAlone) {
   EXPECT_EQ(value, expected);
 }
 
-TEST(DateTest, KnowsEveryDayOfTheCalendar) {
+TEST(DateTest, AcceptsExactlyTheDaysOfTheCalendar) {
   using namespace std::chrono;
   std::int64_t days = 0;
   for (int year = -9999; year <= 9999; ++year) {
@@ -88,14 +88,14 @@ TEST(DateTest, KnowsEveryDayOfTheCalendar) {
       for (unsigned day = 0; day <= 33; ++day) days += TDWDate::IsValid(year, month, day);
     }
   }
-  // From 1 January 10000 BC, which is the year -9999 here and -9998 there, to the end of 9999.
+  // The range is from our year -9999, which is year -9998 in std::chrono, to the end of year 9999.
   EXPECT_EQ(
       days,
       (sys_days(std::chrono::year(10000) / 1 / 1) - sys_days(std::chrono::year(-9998) / 1 / 1)).count());
   EXPECT_FALSE(TDWDate::IsValid(10000, 1, 1));
 }
 
-TEST(IntervalTest, ReadsText) {
+TEST(IntervalTest, ParsesStrings) {
   TDWDaySecondInterval value;
   const struct {
     const char* text;
@@ -118,7 +118,7 @@ TEST(IntervalTest, ReadsText) {
     EXPECT_EQ(StateOf([&] { value.Set(text, true); }), "22007") << text;
   }
 
-  EXPECT_TRUE(value.Set("1 24:00:00", false));  // read, but no such time
+  EXPECT_TRUE(value.Set("1 24:00:00", false));  // well-formed, but out of range
   EXPECT_FALSE(value.IsValid());
   EXPECT_EQ(StateOf([&] { value.Set("1 24:00:00", true); }), "22007");
 
@@ -131,19 +131,20 @@ TEST(IntervalTest, ReadsText) {
   EXPECT_EQ(months.Get<IntervalField::Month>(), 3u);
 }
 
-TEST(IntervalTest, KnowsTheLimitsOfEachField) {
+TEST(IntervalTest, ValidatesTheRangeOfEachField) {
   EXPECT_TRUE(TDWHourSecondInterval::IsValid({999999999, 59, 59, 999999999}));
   EXPECT_FALSE(TDWHourSecondInterval::IsValid({1000000000, 0, 0, 0}));
   EXPECT_FALSE(TDWHourSecondInterval::IsValid({0, 60, 0, 0}));
   EXPECT_FALSE(TDWHourSecondInterval::IsValid({0, 0, 60, 0}));
   EXPECT_FALSE(TDWHourSecondInterval::IsValid({0, 0, 0, 1000000000}));
-  EXPECT_TRUE((TDWHourSecondInterval{{0, 0, 0, 1000000000}}.IsValid()));  // a stored fraction isn't looked at
+  // The non-static IsValid doesn't check the fraction.
+  EXPECT_TRUE((TDWHourSecondInterval{{0, 0, 0, 1000000000}}.IsValid()));
   EXPECT_TRUE(TDWSecondInterval::IsValid({999999999, 0}));
   EXPECT_FALSE(TDWDayHourInterval::IsValid({0, 24}));
   EXPECT_FALSE(TDWYearMonthInterval::IsValid({0, 12}));
 }
 
-TEST(IntervalParserTest, ReadsLiterals) {
+TEST(IntervalParserTest, ParsesLiterals) {
   using enum IntervalField;
   const struct {
     const char* text;
@@ -172,7 +173,7 @@ TEST(IntervalParserTest, ReadsLiterals) {
     EXPECT_FALSE(ParseIntervalLiteral(text)) << text;
 }
 
-TEST(GuidTest, ReadsAndWritesText) {
+TEST(GuidTest, ParsesAndFormatsStrings) {
   const std::string text = "6F9619FF-8B86-D011-B42D-00C04FC964FF";
   const TDWGuid expected = {
       0x6F9619FF, 0x8B86, 0xD011, {0xB4, 0x2D, 0x00, 0xC0, 0x4F, 0xC9, 0x64, 0xFF}, true};
@@ -194,7 +195,7 @@ TEST(GuidTest, ReadsAndWritesText) {
   }
 }
 
-TEST(HashTest, IsThePublishedFunction) {
+TEST(HashTest, MatchesReferenceValues) {
   const std::string_view text = "The quick brown fox jumps over the lazy dog";
   EXPECT_EQ(MurmurHash3_x64_128(text.data(), text.size(), 0), 0xe34bbc7bbc071b6c);
   EXPECT_EQ(MurmurHash3_x64_128("", 0, 0), 0u);

@@ -19,7 +19,7 @@ static void PrintTo(const kovra_wstring& text, std::ostream* out) { *out << text
 
 namespace {
 
-// The key and the parameters of the error that `action` throws: "Key(a, b)".
+// Returns the message key and parameters of the error that `action` throws, as "Key(a, b)", or "none".
 std::string ErrorOf(auto action) {
   try {
     action();
@@ -52,13 +52,13 @@ TEST(SqlTypeMetadataTest, DescribesEveryType) {
   const struct {
     std::int16_t code;
     int type;
-    const char16_t* localName;  // an integer's begins with its sign
+    const char16_t* localName;  // starts with S or U for an integer type
     std::int16_t defaultCType;
     std::size_t octetLength;
     std::int16_t precision;
     std::int32_t radix;
-    // Column and display size: at first, then with a precision of 3 and of 0 (intervals: four leading
-    // digits).
+    // The column and display sizes with the default precision, precision 3 and precision 0. In the last two
+    // cases, intervals have a leading precision of 4.
     Sizes sizes, withThreeDigits, withoutDigits;
   } kCases[] = {
       {-7, 45, u"BIT", -7, 1, 1, 0, {1, 1}, {1, 1}, {1, 1}},
@@ -166,7 +166,7 @@ TEST(SqlTypeMetadataTest, ChangesTheSignOfIntegers) {
   EXPECT_FALSE(varchar->IsUnsigned());
 }
 
-TEST(SqlTypeMetadataTest, KeepsWhatTheApplicationChoseWhenTheTypeChanges) {
+TEST(SqlTypeMetadataTest, TypeChangeKeepsApplicableLengthPrecisionAndScale) {
   const SqlTypeMetadataFactory factory;
   const auto metadata = Make(0);
   EXPECT_EQ(metadata->GetTDWType(), TDW_SQL_NOTYPE);
@@ -177,7 +177,7 @@ TEST(SqlTypeMetadataTest, KeepsWhatTheApplicationChoseWhenTheTypeChanges) {
   factory.ApplyTypeDefaults(SQL_WVARCHAR, *metadata);
   EXPECT_EQ(metadata->GetLength(), 4000u);
   EXPECT_EQ(metadata->GetPrecision(), 20);
-  factory.ApplyTypeDefaults(SQL_INTERVAL_HOUR_TO_SECOND, *metadata);  // can't have these
+  factory.ApplyTypeDefaults(SQL_INTERVAL_HOUR_TO_SECOND, *metadata);  // resets the length and precision
   EXPECT_EQ(metadata->GetLength(), 2u);
   EXPECT_EQ(metadata->GetPrecision(), 6);
   EXPECT_EQ(metadata->GetScale(), 5);
@@ -193,7 +193,7 @@ TEST(SqlTypeMetadataTest, KeepsWhatTheApplicationChoseWhenTheTypeChanges) {
   }
 }
 
-TEST(SqlTypeMetadataTest, KnowsTheTypesOfDescriptors) {
+TEST(SqlTypeMetadataTest, DerivesVerboseTypeAndIntervalCode) {
   const struct {
     std::int16_t code, verboseType, intervalCode;
   } kCases[] = {
@@ -209,8 +209,8 @@ TEST(SqlTypeMetadataTest, KnowsTheTypesOfDescriptors) {
   }
 }
 
-// What ODBC's headers say on this machine is what applications allocate.
-TEST(SqlCTypeMetadataTest, KnowsTheSizeOfEveryFixedType) {
+// The sizes must match the installed ODBC headers, because applications allocate their buffers from those.
+TEST(SqlCTypeMetadataTest, FixedSizesMatchTheOdbcHeaders) {
   const struct {
     std::int16_t cType;
     std::size_t size;
@@ -251,7 +251,7 @@ TEST(SqlCTypeMetadataTest, KnowsTheSizeOfEveryFixedType) {
     EXPECT_EQ(getSize(variable), 100u) << variable;
 }
 
-TEST(SqlCDataTest, ResetMakesItAnotherType) {
+TEST(SqlCDataTest, ResetChangesTheTypeAndRestoresDefaults) {
   const SqlCTypeMetadataFactory factory(EncodingType::Latin1);
   SqlCData data(factory, SQL_C_TYPE_TIMESTAMP);
   EXPECT_EQ(data.GetMetadata().GetPrecision(), 6);
@@ -272,7 +272,7 @@ TEST(SqlCDataTest, ResetMakesItAnotherType) {
   EXPECT_EQ(data.GetMetadata().GetTDWType(), TDW_C_SLONG);
 }
 
-TEST(SqlCTypeUtilitiesTest, TellsWhetherAnIntegerParameterIsUnsigned) {
+TEST(SqlCTypeUtilitiesTest, DeterminesTheSignednessOfIntegerParameters) {
   const struct {
     std::int16_t cType, sqlType;
     std::optional<bool> isUnsigned;
@@ -288,7 +288,7 @@ TEST(SqlCTypeUtilitiesTest, TellsWhetherAnIntegerParameterIsUnsigned) {
   }
 }
 
-// SQLGetData resets one for every value.
+// SQLGetData resets a SqlCData for every value.
 TEST(SqlCDataTest, ResetAllocatesNothing) {
   const SqlCTypeMetadataFactory factory;
   const std::size_t before = CountAllocations();
@@ -310,7 +310,7 @@ TEST(SqlDataTest, FixedValuesStartWithTheirDefault) {
   EXPECT_EQ(ErrorOf([&] { factory.CreateNewSqlData(*Make(0)); }), "SQLTDWTypeNotSupported(79)");
 }
 
-TEST(SqlDataTest, AFixedValueIsOneAllocation) {
+TEST(SqlDataTest, FixedSizeValueNeedsOneAllocation) {
   for (const std::int16_t code : {SQL_INTEGER, SQL_NUMERIC, SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY, SQL_GUID}) {
     const auto metadata = Make(code);
     const std::size_t before = CountAllocations();
@@ -319,26 +319,26 @@ TEST(SqlDataTest, AFixedValueIsOneAllocation) {
   }
 }
 
-TEST(SqlDataTest, OwnedBuffersGrowAndStay) {
+TEST(SqlDataTest, OwnedBuffersGrowAndNeverShrink) {
   const auto metadata = Make(SQL_VARCHAR);
   const auto text = SqlDataFactory().CreateNewSqlData(*metadata);
   for (const std::size_t length : {0, 1, 3, 300, 70'000, 70'001, 5}) {
     text->SetLength(length);
     ASSERT_EQ(text->GetLength(), length);
-    std::memset(text->GetBuffer(), 'x', length);  // the address sanitizer watches
+    std::memset(text->GetBuffer(), 'x', length);  // AddressSanitizer checks the buffer size
   }
   const void* buffer = text->GetBuffer();
   text->SetLength(70'001);
   EXPECT_EQ(text->GetBuffer(), buffer);
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which end the process instead
-  // Too much is an error that leaves the value as it was.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // the sanitizers would abort instead
+  // A failed allocation throws and leaves the value unchanged.
   EXPECT_THROW(text->SetLength(SIZE_MAX), std::bad_alloc);
   EXPECT_EQ(text->GetLength(), 70'001u);
   EXPECT_EQ(text->GetBuffer(), buffer);
 #endif
 }
 
-TEST(SqlDataTest, AttachedHoldersShowTheBufferOfOthers) {
+TEST(SqlDataTest, AttachedDataPointsAtTheCallersBuffer) {
   const auto metadata = Make(SQL_WVARCHAR, false, true);
   const auto text = SqlDataFactory().CreateNewSqlData(*metadata);
   char buffer[] = "größer";

@@ -8,6 +8,7 @@
 namespace Kovra::Support {
 namespace {
 
+// The SQLSTATE and message of one ResultKind.
 struct Condition {
   ResultKind kind;
   DiagState state;
@@ -40,7 +41,7 @@ static_assert([] {
   return true;
 }());
 
-// One constant for each kind and direction.
+// There is one shared ConversionResult for each combination of kind and direction.
 constexpr std::size_t kDirections = 3;
 template <std::size_t... I>
 constexpr std::array<ConversionResult, sizeof...(I)> MakeSharedResults(std::index_sequence<I...>) {

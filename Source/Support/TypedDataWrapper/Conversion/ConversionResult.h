@@ -7,9 +7,9 @@
 
 namespace Kovra::Support {
 
-// What the application is told about a converted value: a message, as a warning or as an error. The results
-// of this library are constants that all threads share, so that telling one costs nothing; nobody copies or
-// deletes them. A product's converter may answer results of its own, which live as long as the converter.
+// A warning or error that the conversion of a value produced. The standard results are constants that all
+// threads share, so returning one doesn't allocate, and callers never delete them. A driver's custom
+// converter may return its own results, which must live as long as the converter.
 class ConversionResult {
  public:
   constexpr ConversionResult(ResultKind kind, std::uint8_t info) : m_kind(kind), m_info(info) {}
@@ -17,15 +17,15 @@ class ConversionResult {
   ConversionResult(const ConversionResult&) = delete;
   ConversionResult& operator=(const ConversionResult&) = delete;
 
-  // The shared result for a report; null when there is nothing to tell.
+  // Returns the shared result for a report, or null if the report has no warning or error.
   static const ConversionResult* Get(Report report);
 
   ResultKind GetKind() const { return m_kind; }
-  std::uint8_t GetInfo() const { return m_info; }  // the direction, as in Report
+  std::uint8_t GetInfo() const { return m_info; }  // see Report::info
   bool IsError() const { return Report{m_kind}.IsError(); }
 
-  // Posts the result, or throws it if it is an error and `throwErrors` is set. Columns and rows count from 1;
-  // 0 stands for none. Answers whether it was an error.
+  // Posts the result as a diagnostic record and returns true if it is an error. If `throwErrors` is true, an
+  // error is thrown instead. `column` and `row` start at 1; 0 means unknown.
   virtual bool PostToDiagnostics(IWarningListener& diagnostics, std::int32_t column, std::int32_t row,
                                  bool throwErrors) const;
 
@@ -34,7 +34,7 @@ class ConversionResult {
   std::uint8_t m_info;
 };
 
-// Takes the results of a column that is converted in one go, each as it arises.
+// Receives each warning and error of a bulk conversion as it occurs.
 class IConversionListener {
  public:
   virtual ~IConversionListener() = default;

@@ -7,16 +7,17 @@ namespace Kovra::Support {
 class SqlCData;
 class SqlData;
 
-// Turns the application's values into values of one parameter's SQL type. Made once for a C type and a SQL
-// type, and used by one thread at a time.
+// Converts the values of one parameter from a C type to a SQL type. SqlConverterFactory creates it, and the
+// caller owns it. Not thread-safe.
 class ICToSqlConverter {
  public:
   virtual ~ICToSqlConverter() = default;
 
-  // Reads the value that the source points at, of which text and bytes are as long as the source's length
-  // says, and stores it in the target: its null flag, its value and its length. Answers what there is to
-  // tell, or null; the result isn't the caller's to delete. After an error the target's value means nothing.
-  // Throws an ErrorException for text that is broken in its encoding.
+  // Converts the value that `source` points at and sets the null flag, value and length of `target`. For
+  // character and binary data, source.GetLength() gives the input length.
+  //
+  // Returns null on success, or a warning or error that the caller must not delete. After an error, the
+  // target's value is unspecified. Throws ErrorException if character data is invalid in its encoding.
   virtual const ConversionResult* Convert(const SqlCData& source, SqlData& target) = 0;
 };
 

@@ -10,27 +10,30 @@
 
 namespace Kovra::Support {
 
-// How a data source holds the values of one column. The layouts from BULK_LAYOUT_CUSTOM on are for converters
-// of its own.
+// Identifies how a data source lays out the values of one column. Values from BULK_LAYOUT_CUSTOM upward are
+// reserved for a data source's own converters.
 enum BulkSourceLayout : std::uint32_t {
   BULK_LAYOUT_STRIDED = 1,     // StridedBulkSource
   BULK_LAYOUT_PAIRS = 2,       // PairedBulkSource
-  BULK_LAYOUT_CUSTOM = 0x8000  // whatever derives from SqlToCBulkSource
+  BULK_LAYOUT_CUSTOM = 0x8000  // a custom subclass of SqlToCBulkSource
 };
 
-// Lengths count the bytes of text and of binary values; those of other values don't matter. A negative one is
-// that of a value that goes on, of which only the beginning is there. These are no lengths:
+// Every value of a bulk source has a length in bytes, which only character and binary data use. A length of
+// -n means that only the first n bytes of a longer value are present. The lowest values are markers instead:
+// kBulkNull means NULL, and the others up to kLastBulkMarker mean that the value has an error.
 inline constexpr std::int32_t kBulkNull = std::numeric_limits<std::int32_t>::min();
-inline constexpr std::int32_t kLastBulkMarker = kBulkNull + 3;  // those in between are errors
+inline constexpr std::int32_t kLastBulkMarker = kBulkNull + 3;
 
+// The values of one column for a bulk conversion. `layout` is a BulkSourceLayout and identifies the subclass.
 struct SqlToCBulkSource {
   std::uint32_t layout;
   std::uint32_t rowCount;
 };
 
+// A column whose values and lengths are each a fixed number of bytes apart.
 struct StridedBulkSource : SqlToCBulkSource {
   const void* data;
-  std::ptrdiff_t dataStride;  // in bytes, as the next one
+  std::ptrdiff_t dataStride;  // in bytes, like lengthStride
   const std::int32_t* lengths;
   std::ptrdiff_t lengthStride;
 
@@ -42,9 +45,10 @@ struct StridedBulkSource : SqlToCBulkSource {
   }
 };
 
+// A column that is an array with a pointer and a length for each value.
 struct PairedBulkSource : SqlToCBulkSource {
   struct Pair {
-    const void* data;  // may be anything for NULL
+    const void* data;  // ignored for NULL
     std::int32_t length;
   };
   const Pair* pairs;
@@ -55,33 +59,34 @@ struct PairedBulkSource : SqlToCBulkSource {
   }
 };
 
-// Where the application wants the values of a column, and the length of each or SQL_NULL_DATA. All may stand
-// at any address.
+// The application's arrays for one bound column: the values, and their lengths or SQL_NULL_DATA. The arrays
+// may be unaligned.
 struct BulkTarget {
-  std::byte* data;  // null: only the lengths are wanted
+  std::byte* data;  // if null, only the lengths are written
   std::int64_t capacity;
   std::ptrdiff_t stride;
   SQLLEN* lengths;
   std::ptrdiff_t lengthStride;
 };
 
-// Hears what there is to tell of single values. The row that it is about stands in the listener's own
-// counter, which the converter advances behind each row.
+// Receives the warnings and errors of a bulk conversion. The listener owns a row counter, which the converter
+// increments after each row, so that Post knows which row a result belongs to.
 class IBulkConversionListener : public IConversionListener {
  public:
   virtual std::uint32_t* GetRowNumberAddress() = 0;
 };
 
-// Turns the values of one column into one C type, many at once. Made once, when the application binds the
-// column, and used by one thread at a time.
+// Converts many values of one column to one C type in a single call. SqlConverterFactory creates it once for
+// each column binding, and the caller owns it. Not thread-safe.
 class ISqlToCBulkConverter {
  public:
   virtual ~ISqlToCBulkConverter() = default;
 
-  // Converts all rows of the source, each as ISqlToCConverter would, and answers how many. Throws an
-  // InvalidArgumentException for an unknown layout, before it writes anything, and an ErrorException for text
-  // that is broken: the rows before are then done, neither value nor length of that row is written, and the
-  // listener's counter stands on it.
+  // Converts every row of `source` as ISqlToCConverter would, and returns the number of rows.
+  //
+  // Throws InvalidArgumentException for an unknown layout, before writing anything. Throws ErrorException if
+  // character data is invalid in its encoding. In that case the earlier rows are complete, the length of the
+  // failed row is not written, and the listener's counter points at that row.
   virtual std::uint32_t Convert(const SqlToCBulkSource& source, const BulkTarget& target,
                                 IBulkConversionListener& listener) = 0;
 };

@@ -7,17 +7,19 @@ namespace Kovra::Support {
 class SqlCData;
 class SqlData;
 
-// Turns the values of one column into one C type. Made once, when the application binds the column, and used
-// by one thread at a time.
+// Converts the values of one column to one C type. SqlConverterFactory creates it once for each column
+// binding, and the caller owns it. Not thread-safe.
 class ISqlToCConverter {
  public:
   virtual ~ISqlToCConverter() = default;
 
-  // Writes the source's value into the target's buffer, never beyond its length, and sets the target's null
-  // flag and converted length (the whole value's length in bytes, without a terminator, even when less was
-  // written). A target without a buffer only gets the length. Answers what there is to tell, or null; the
-  // result isn't the caller's to delete. Always starts at the beginning of the value: pieces are the caller's
-  // business. Throws an ErrorException for text that is broken.
+  // Writes as much of the value as fits into the target's buffer. Sets the target's null flag and its
+  // converted length, which is the untruncated length in bytes without a terminator. If the target has no
+  // buffer, only those two are set. Every call starts at the beginning of the value; use DataWriter to
+  // retrieve a value in parts.
+  //
+  // Returns null on success, or a warning or error that the caller must not delete. Throws ErrorException if
+  // character data is invalid in its encoding.
   virtual const ConversionResult* Convert(const SqlData& source, SqlCData& target) = 0;
 };
 

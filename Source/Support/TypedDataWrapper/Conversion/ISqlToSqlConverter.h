@@ -6,15 +6,18 @@ namespace Kovra::Support {
 
 class SqlData;
 
-// Turns values of one SQL type into values of another one, or of the same with another length, precision or
-// encoding. Made once for both types. Any number of threads may use it at once, unless it re-encodes text.
+// Converts values from one SQL type to another, or to the same type with a different length, precision or
+// encoding. SqlConverterFactory creates it, and the caller owns it. Several threads may use it concurrently,
+// unless it re-encodes character data.
 class ISqlToSqlConverter {
  public:
   virtual ~ISqlToSqlConverter() = default;
 
-  // Stores the source's value in the target: its null flag, its value and its length. Answers what there is
-  // to tell, or null; the result isn't the caller's to delete. After an error the target's value means
-  // nothing; text and bytes are empty. Throws an ErrorException for text that is broken in its encoding.
+  // Converts `source` and sets the null flag, value and length of `target`.
+  //
+  // Returns null on success, or a warning or error that the caller must not delete. After an error, a
+  // character or binary target is empty and any other target is unspecified. Throws ErrorException if
+  // character data is invalid in its encoding.
   virtual const ConversionResult* Convert(const SqlData& source, SqlData& target) = 0;
 };
 

@@ -22,7 +22,7 @@ SqlToCCreator FindSqlToCCreator(TDWType sqlType, TDWType cType) {
   return IsSqlType(sqlType) && IsCType(cType) ? kSqlTypes[sqlType - TDW_SQL_CHAR]()[cType] : SqlToCCreator();
 }
 
-// Null for the types that are only names.
+// Returns null for the aliases TDW_C_TINYINT, TDW_C_SHORT and TDW_C_LONG, which have no converters.
 template <TDWType kCType>
 constexpr auto FindCToSqlCreators() -> const CToSqlCreators& (*)() {
   if constexpr (GetSqlTypesOf(kCType) != 0) return &GetCToSqlCreators<kCType>;
@@ -38,8 +38,8 @@ CToSqlCreator FindCToSqlCreator(TDWType cType, TDWType sqlType) {
   return kCTypes[cType]()[sqlType - TDW_SQL_CHAR];
 }
 
-// SQL_C_DEFAULT becomes the type that it stands for, as if the application had named it. An interval keeps
-// the digits that the fractions of the SQL type have.
+// Replaces SQL_C_DEFAULT with the default C type of the SQL type. An interval keeps the fractional precision
+// of the SQL type.
 SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& given) {
   if (given.GetTDWType() != TDW_C_DEFAULT) return given;
   const TDWType type = TypeConversionInfo::GetCDefaultType(sqlType.GetTDWType());

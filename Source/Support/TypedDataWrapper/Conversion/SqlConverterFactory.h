@@ -16,44 +16,47 @@ class SqlTypeMetadata;
 class TypeConversionInfo;
 class TypeMetadata;
 
-// Makes the converter for a column or a parameter and the C type that it is bound to, or between two SQL
-// types. The facts are constants, so that a factory costs nothing; every connection has its own, and a
-// product may derive one to replace converters. Any number of threads may ask at once. The converters don't
-// refer to it.
+// Creates converters from SQL types to C types, from C types to SQL types, and between SQL types. Its tables
+// are constants, so it is cheap to construct, and several threads may call it concurrently. A converter may
+// outlive the factory. A driver derives from this class to replace or add converters.
 class SqlConverterFactory {
  public:
   virtual ~SqlConverterFactory() = default;
 
-  // Throws an InvalidTypeConversionException when nothing converts the one type into the other.
-  // SQL_C_DEFAULT stands for the default C type of the column's type.
+  // Creates a converter for fetching single values. SQL_C_DEFAULT selects the default C type of the SQL type.
+  // Throws InvalidTypeConversionException if the conversion is unsupported.
   std::unique_ptr<ISqlToCConverter> CreateNewSqlToCConverter(const SqlTypeMetadata& source,
                                                              const SqlCTypeMetadata& target) const;
-  // The same for whole columns. Null when nothing does it, or when the product converts these types itself:
-  // its converter knows single values only. A product whose columns have a layout of their own overrides
-  // this.
+  // Creates a converter for bulk fetch. Returns null if the conversion is unsupported, or if the driver has a
+  // custom converter for these types, which handles only single values. A driver with a custom column layout
+  // overrides this function.
   virtual std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
 
-  // The same for the values of a parameter.
+  // Creates a converter for parameter values. Throws InvalidTypeConversionException if the conversion is
+  // unsupported.
   std::unique_ptr<ICToSqlConverter> CreateNewCToSqlConverter(const SqlCTypeMetadata& source,
                                                              const SqlTypeMetadata& target) const;
 
-  // Between values of the data source.
+  // Creates a converter between two SQL types. Throws InvalidTypeConversionException if the conversion is
+  // unsupported.
   std::unique_ptr<ISqlToSqlConverter> CreateNewSqlToSqlConverter(const SqlTypeMetadata& source,
                                                                  const SqlTypeMetadata& target) const;
 
-  // Whether a converter exists between two types, in this direction.
+  // Returns true if a standard converter from `source` to `target` exists.
   static bool CanConvert(TDWType source, TDWType target);
 
-  // The same for the C types of a product, which have no TDWType.
+  // These are the counterparts of CanConvert for a driver's custom C types, which have no TDWType of their
+  // own.
   virtual bool CanConvertCustomCToSql(std::int16_t /*cType*/, TDWType /*sqlType*/) const { return false; }
   virtual bool CanConvertSqlToCustomC(TDWType /*sqlType*/, std::int16_t /*cType*/) const { return false; }
 
-  // Whom to ask for the names of types in errors; without it the process-wide one. Set before use.
+  // Sets the source of the type names in error messages; the default is TypeConversionInfo::GetStandard().
+  // Call it before the factory is used.
   void SetTypeConversionInfo(const TypeConversionInfo* info) { m_typeConversionInfo = info; }
 
  protected:
-  // A product's own converter for these types; null leaves the pair to this class.
+  // These functions let a driver supply custom converters. They return null to use the standard converter.
   virtual std::unique_ptr<ISqlToCConverter> CreateNewCustomSqlToCConverter(
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
   virtual std::unique_ptr<ICToSqlConverter> CreateNewCustomCToSqlConverter(

@@ -4,8 +4,7 @@
 
 #include "Support/TypedDataWrapper/TDWType.h"
 
-// Sets of SQL types, with one bit for each from TDW_SQL_CHAR on. The matrices of conversions are made of
-// them.
+// Sets of SQL types for the conversion matrices. A set is a bit mask in which bit 0 stands for TDW_SQL_CHAR.
 namespace Kovra::Support::SqlTypeSets {
 
 template <class... Types>

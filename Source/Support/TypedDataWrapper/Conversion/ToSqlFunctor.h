@@ -8,13 +8,14 @@
 #include "Support/TypedDataWrapper/Conversion/Rules/BinaryImage.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/Convert.h"
 
-// Functors that make SQL values: of the application's, or of other SQL values. They know neither NULL nor
-// listeners.
+// The functors that convert one non-NULL C or SQL value into a SqlData. CToSqlConverter and SqlToSqlConverter
+// both call them through this signature:
 //
 //   Report operator()(const void* source, std::size_t size, SqlData& target);
 namespace Kovra::Support {
 
-// Between plain values of the kinds Source and Target. Edge is CEdge or SqlEdge, whichever holds the source.
+// Converts the plain value Source to the plain value Target. Edge loads the source: it is CEdge for a C value
+// and SqlEdge for a SQL value.
 template <template <class> class Edge, class Source, class Target>
 class ToSqlFunctor {
  public:
@@ -47,7 +48,7 @@ class ToSqlFunctor {
   Format m_format;
 };
 
-// Text to text, bytes to bytes or to text.
+// Converts character data to character data, and binary data to binary or character data.
 class DataToSqlFunctor {
  public:
   DataToSqlFunctor(const TypeMetadata& source, const TypeMetadata& target, Direction direction)

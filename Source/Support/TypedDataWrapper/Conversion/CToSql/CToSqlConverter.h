@@ -10,7 +10,7 @@
 
 namespace Kovra::Support {
 
-// Converts value by value: the functor does the work, this adds NULL and the holders.
+// Converts parameter values one at a time. It handles NULL and passes every other value to the functor.
 template <class Functor>
 class CToSqlConverter final : public ICToSqlConverter {
  public:
@@ -28,8 +28,9 @@ class CToSqlConverter final : public ICToSqlConverter {
   Functor m_functor;
 };
 
-// For one C type, what makes the converter to each SQL type from TDW_SQL_CHAR on; null where there is none.
-// Each family of types instantiates it in a source file of its own.
+// CToSqlCreators holds the converter factory functions for one C type, indexed by SQL type from TDW_SQL_CHAR.
+// An entry is null if the conversion is unsupported. The From*.cpp files instantiate GetCToSqlCreators, so
+// that the converters compile in parallel.
 using CToSqlCreator = OwningPtr<ICToSqlConverter> (*)(const SqlCTypeMetadata&, const SqlTypeMetadata&);
 using CToSqlCreators = std::array<CToSqlCreator, TDW_SQL_GUID - TDW_SQL_CHAR + 1>;
 

@@ -15,6 +15,7 @@ OwningPtr<ICToSqlConverter> CreateCToSqlConverter(const SqlCTypeMetadata& source
   return std::make_unique<CToSqlConverter<Functor>>(source, target);
 }
 
+// Returns the converter factory function for a pair of types, or null if the conversion is unsupported.
 template <TDWType kCType, TDWType kSqlType>
 constexpr CToSqlCreator MakeCToSqlCreator() {
   if constexpr ((GetSqlTypesOf(kCType) >> (kSqlType - TDW_SQL_CHAR) & 1) != 0)

@@ -5,9 +5,10 @@
 
 #include "Support/TypedDataWrapper/Conversion/SqlTypeSets.h"
 
-// Which SQL types the values of a C type can become.
+// Defines the supported conversions from C types to SQL types.
 namespace Kovra::Support {
 
+// Returns the set of SQL types (see SqlTypeSets.h) that a C type can be converted to.
 constexpr std::uint64_t GetSqlTypesOf(TDWType cType) {
   using namespace SqlTypeSets;
   switch (cType) {
@@ -58,6 +59,7 @@ constexpr std::uint64_t GetSqlTypesOf(TDWType cType) {
   }
 }
 
+// The total number of pairs guards against accidental changes to the matrix.
 static_assert([] {
   int pairs = 0;
   for (int type = TDW_C_CHAR; type <= TDW_C_GUID; ++type)

@@ -11,8 +11,10 @@
 
 namespace Kovra::Support {
 
-// How the application's memory holds a plain value: in ODBC's structures, at any address. Most plain values
-// have the same layout. `size` is that of text and bytes; other values have their own.
+// CEdge is the application's end of a conversion. It loads a plain value (see PlainValues.h) from an
+// application's buffer and stores one there. The buffer holds ODBC's C structure for the type and may be
+// unaligned. This primary template serves the values that have the same layout as that structure. Only
+// character and binary data use the size argument of Load.
 template <class Value>
 struct CEdge {
   static constexpr std::size_t kSize = sizeof(Value);
@@ -65,7 +67,7 @@ struct CEdge<TDWTime> {
   }
 };
 
-// The fields that the type has; the others, and the type that the structure names, are not looked at.
+// Only the fields of the bound interval type are read. The other fields and `interval_type` are ignored.
 template <>
 struct CEdge<IntervalFields> {
   static constexpr std::size_t kSize = sizeof(SQL_INTERVAL_STRUCT);

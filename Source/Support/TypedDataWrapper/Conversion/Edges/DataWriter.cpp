@@ -18,7 +18,7 @@ DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
     m_encoding = source.IsWideCharacterType() ? kovra_wstring::GetSqlWCharDataEncoding()
                                               : kovra_wstring::GetSqlCharDataEncoding();
   }
-  // Bytes that an application gives for text are text already.
+  // A SQL_C_BINARY parameter is copied unchanged, even if its SQL type is a character type.
   if (source.GetTDWType() == TDW_C_BINARY) return;
   m_unitSize = EncodingTraits::GetCodeUnitSize(m_encoding);
   if (!source.IsCharacterData()) {
@@ -37,23 +37,23 @@ DataWriter::DataWriter(const TypeMetadata& source, const TypeMetadata& target)
 std::size_t DataWriter::GetMaxLength(std::size_t size) const {
   if (m_kind == Kind::Copy) return size;
   if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
-  // No byte becomes more than one code unit of UTF-16.
+  // One source byte never produces more than one UTF-16 code unit.
   const bool isBytesToUtf16 = m_unitSize == 2 && EncodingTraits::GetCodeUnitSize(m_sourceEncoding) == 1;
   return isBytesToUtf16 ? size * 2
                         : EncodingTraits::GetMaxConvertedLength(size, m_sourceEncoding, m_encoding);
 }
 
-// Writes whole characters and answers their length.
-inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
+// Re-encodes as many complete characters as fit and returns the number of bytes written.
+inline std::size_t DataWriter::Recode(std::byte* target, std::size_t available) {
   if (m_error) std::rethrow_exception(m_error);
   try {
-    if (m_isUntouched) {
-      m_isUntouched = false;
+    if (m_isAtStart) {
+      m_isAtStart = false;
       m_converter->Reset();
       if (!m_rest.empty()) m_converter->SetSource(m_rest.data(), static_cast<std::int64_t>(m_rest.size()));
     }
-    // The converter writes terminators, too.
-    m_converter->SetTarget(target, m_isTerminated ? room + m_unitSize : room);
+    // The stream converter writes the terminator itself, so it needs space for it.
+    m_converter->SetTarget(target, m_isTerminated ? available + m_unitSize : available);
     const std::int64_t length = m_converter->Convert(true);
     if (!m_converter->HasPendingInput()) m_rest = {};
     return static_cast<std::size_t>(length);
@@ -63,11 +63,11 @@ inline std::size_t DataWriter::Recode(std::byte* target, std::size_t room) {
   }
 }
 
-// Writes whole bytes, as two digits each.
+// Writes two hexadecimal digits for each byte that fits and returns the length of the output in bytes.
 std::size_t DataWriter::PutDigits(std::span<const std::byte> bytes, std::byte* target,
-                                  std::size_t room) const {
+                                  std::size_t available) const {
   std::byte* out = target;
-  for (const std::byte byte : bytes.first(std::min(bytes.size(), room / m_unitSize / 2))) {
+  for (const std::byte byte : bytes.first(std::min(bytes.size(), available / m_unitSize / 2))) {
     char digits[2];
     BytesToHex(&byte, 1, digits);
     out = PutCharacters(out, digits, 2, m_encoding);
@@ -75,51 +75,53 @@ std::size_t DataWriter::PutDigits(std::span<const std::byte> bytes, std::byte* t
   return static_cast<std::size_t>(out - target);
 }
 
-std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t room) {
-  const std::size_t length = PutDigits(m_rest, target, room);
+std::size_t DataWriter::WriteDigits(std::byte* target, std::size_t available) {
+  const std::size_t length = PutDigits(m_rest, target, available);
   m_rest = m_rest.subspan(length / m_unitSize / 2);
   return length;
 }
 
-inline std::size_t DataWriter::Convert(std::byte* target, std::size_t room) {
-  return m_kind == Kind::Recode ? Recode(target, room) : WriteDigits(target, room);
+inline std::size_t DataWriter::Convert(std::byte* target, std::size_t available) {
+  return m_kind == Kind::Recode ? Recode(target, available) : WriteDigits(target, available);
 }
 
-std::size_t DataWriter::TakeDivided(std::byte* target, std::size_t room) {
-  const std::size_t length = std::min(room, m_divided.size());
-  std::copy_n(m_divided.data(), length, target);
-  m_divided = m_divided.subspan(length);
+std::size_t DataWriter::TakeCarryOver(std::byte* target, std::size_t available) {
+  const std::size_t length = std::min(available, m_carryOver.size());
+  std::copy_n(m_carryOver.data(), length, target);
+  m_carryOver = m_carryOver.subspan(length);
   return length;
 }
 
-inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t room, bool fillsTarget) {
-  std::size_t length = TakeDivided(target, room);
-  if (length < room && !m_rest.empty()) length += Convert(target + length, room - length);
-  // If nothing else fits, a character is divided in any case, so that every buffer size reaches the end.
-  if (length < room && !m_rest.empty() && (fillsTarget || length == 0)) {
-    m_divided = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
-    length += TakeDivided(target + length, room - length);
+inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t available, bool fillsTarget) {
+  std::size_t length = TakeCarryOver(target, available);
+  if (length < available && !m_rest.empty()) length += Convert(target + length, available - length);
+  // Split a character to fill the buffer. If nothing has been written yet, split it in any case, so that even
+  // the smallest buffer makes progress.
+  if (length < available && !m_rest.empty() && (fillsTarget || length == 0)) {
+    m_carryOver = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
+    length += TakeCarryOver(target + length, available - length);
   }
   return length;
 }
 
 void DataWriter::Start(const void* data, std::size_t size) {
   m_rest = {static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1)};
-  m_divided = {};
-  m_isUntouched = true;
+  m_carryOver = {};
+  m_isAtStart = true;
   if (m_error) m_error = nullptr;
 }
 
-// Nearly all values fit as a whole, and need no converter that remembers where it was.
+// Re-encodes the whole value with the stateless transcoder, which is faster than the stream converter.
+// Returns false if that is impossible, for example because the value doesn't fit.
 inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
-  if (!m_transcoder || !m_isUntouched || !HasRoomForTerminator(target)) return false;
+  if (!m_transcoder || !m_isAtStart || !FitsTerminator(target)) return false;
   const auto* const text = reinterpret_cast<const unsigned char*>(m_rest.data());
   auto* const buffer = reinterpret_cast<unsigned char*>(target.data);
   SourceBytes source{text, text + m_rest.size()};
-  TargetBytes room{buffer, buffer + GetRoom(target)};
-  if (m_transcoder(source, room) != TranscodeResult::Done) return false;
+  TargetBytes output{buffer, buffer + GetAvailableBytes(target)};
+  if (m_transcoder(source, output) != TranscodeResult::Done) return false;
   m_rest = {};
-  length = static_cast<std::size_t>(room.next - buffer);
+  length = static_cast<std::size_t>(output.next - buffer);
   return true;
 }
 
@@ -130,7 +132,8 @@ inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
     length = Copy(m_rest, target);
     m_rest = m_rest.subspan(length);
   } else {
-    if (!RecodeAtOnce(target, length)) length = WriteConverted(target.data, GetRoom(target), fillsTarget);
+    if (!RecodeAtOnce(target, length))
+      length = WriteConverted(target.data, GetAvailableBytes(target), fillsTarget);
     Terminate(target.data + length, target);
   }
   return {length, HasMore()};
@@ -139,14 +142,14 @@ inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
 // ODBC requires that the two hexadecimal digits of a byte stay together.
 DataWriter::Piece DataWriter::WriteNextPart(Room target) { return Write(target, m_kind != Kind::Hex); }
 
-DataWriter::Piece DataWriter::WriteFirst(const void* data, std::size_t size, Room target) {
+DataWriter::Piece DataWriter::WritePrefix(const void* data, std::size_t size, Room target) {
   if (m_kind == Kind::Recode) {
     Start(data, size);
     return Write(target, false);
   }
   const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
   const std::size_t length =
-      m_kind == Kind::Copy ? Copy(bytes, target) : PutDigits(bytes, target.data, GetRoom(target));
+      m_kind == Kind::Copy ? Copy(bytes, target) : PutDigits(bytes, target.data, GetAvailableBytes(target));
   return {length, length < Measure(data, size)};
 }
 
@@ -157,20 +160,21 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
   return MeasureRest();
 }
 
-// Fetched texts come here one by one. Without calls inside, a short one takes 7 % fewer instructions.
+// This runs for every fetched string that is re-encoded. Flattening it saves 7% of the instructions for a
+// short string.
 [[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
                                                  std::int64_t& fullLength) {
   Start(data, size);
-  const Piece piece = Write(target, false);
-  fullLength = static_cast<std::int64_t>(piece.length + (piece.hasMore ? MeasureRest() : 0));
-  const bool isWhole = target.data == nullptr || (!piece.hasMore && HasRoomForTerminator(target));
+  const Piece part = Write(target, false);
+  fullLength = static_cast<std::int64_t>(part.length + (part.hasMore ? MeasureRest() : 0));
+  const bool isWhole = target.data == nullptr || (!part.hasMore && FitsTerminator(target));
   return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();
 }
 
 std::size_t DataWriter::MeasureRest() {
   if (m_kind == Kind::Copy) return m_rest.size();
-  if (m_kind == Kind::Hex) return m_divided.size() + m_rest.size() * 2 * m_unitSize;
-  std::size_t length = m_divided.size();
+  if (m_kind == Kind::Hex) return m_carryOver.size() + m_rest.size() * 2 * m_unitSize;
+  std::size_t length = m_carryOver.size();
   while (!m_rest.empty()) {
     std::byte rest[1024];
     length += Recode(rest, sizeof(rest) - m_unitSize);

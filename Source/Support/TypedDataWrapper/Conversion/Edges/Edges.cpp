@@ -1,7 +1,8 @@
 #include "Support/TypedDataWrapper/Conversion/Edges/CEdge.h"
 #include "Support/TypedDataWrapper/Conversion/Edges/SqlEdge.h"
 
-// Everywhere the fields that an interval type has lie side by side.
+// Loads and stores intervals for CEdge and SqlEdge. The fields of an interval type are contiguous in every
+// representation, so one memcpy transfers them.
 namespace Kovra::Support {
 namespace {
 
@@ -11,7 +12,7 @@ std::uint32_t* GetFields(IntervalFields& value, const IntervalFormat& format) {
 
 std::size_t GetSize(const IntervalFormat& format) { return format.GetFieldCount() * sizeof(std::uint32_t); }
 
-// The fields in ODBC's structure, which begins with the year or the day.
+// Returns the address of the leading field in ODBC's structure, whose fields start at the year or the day.
 std::byte* GetFields(SQL_INTERVAL_STRUCT& value, const IntervalFormat& format) {
   const IntervalField leading = format.GetLeading();
   const IntervalField first = leading <= IntervalField::Month ? IntervalField::Year : IntervalField::Day;

@@ -8,8 +8,9 @@
 
 namespace Kovra::Support {
 
-// How the buffer of a SqlData holds a plain value. `size` is that of text and bytes, which SqlStore.h stores;
-// other values have their own.
+// SqlEdge is the data source's end of a conversion. It loads a plain value (see PlainValues.h) from the
+// buffer of a SqlData and stores one there. Only character and binary data use the size argument of Load; the
+// functions in SqlStore.h store such data.
 template <class Value>
 struct SqlEdge {
   static Value Load(const void* source, std::size_t, const Format&) { return LoadAs<Value>(source); }
@@ -23,7 +24,7 @@ struct SqlEdge<Value> {
   static Value Load(const void* source, std::size_t size, const Format&) { return {source, size}; }
 };
 
-// The fields that the type has, one after the other, and the sign.
+// A SqlData holds an interval as the fields of its type, followed by the sign (see TDWInterval).
 template <>
 struct SqlEdge<IntervalFields> {
   static IntervalFields Load(const void* source, std::size_t, const Format& format);

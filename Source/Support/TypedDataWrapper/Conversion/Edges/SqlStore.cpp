@@ -19,18 +19,20 @@ bool DeclaredLength::Add(const void* data, std::size_t size) {
     for (std::size_t i = firstHighByte; i < size; i += 2) m_characters += (bytes[i] & 0xFC) != 0xDC;
   }
   m_size += size;
-  // The bytes are the only limit for other encodings, and for invalid Unicode that begins no new character.
+  // The byte count is the only limit for other encodings, and for invalid Unicode that starts no new
+  // character.
   const std::size_t longest = EncodingTraits::GetMaxBytesPerCodePoint(m_encoding);
   return std::max(m_characters, (m_size + longest - 1) / longest) <= m_maxCharacters;
 }
 
 namespace {
 
-// Whether the value fits the declared length of a parameter. Short values need no counting.
+// Returns true if the value fits the declared length of its parameter. Characters are counted only if the
+// value has enough code units to exceed the limit.
 bool HasAllowedLength(const SqlData& value, const Format& format) {
   const std::size_t size = value.GetLength();
-  return size / EncodingTraits::GetCodeUnitSize(format.targetEncoding) < format.mostLength ||
-         DeclaredLength(format.mostLength, format.targetEncoding).Add(value.GetBuffer(), size);
+  return size / EncodingTraits::GetCodeUnitSize(format.targetEncoding) < format.maxLength ||
+         DeclaredLength(format.maxLength, format.targetEncoding).Add(value.GetBuffer(), size);
 }
 
 Report Refuse(Report report, SqlData& target) {
@@ -38,8 +40,8 @@ Report Refuse(Report report, SqlData& target) {
   return report;
 }
 
-// What a parameter loses is an error, what other values lose a warning.
-Report TellCut(const Format& format, SqlData& target) {
+// Reports a truncation: as an error for a parameter, and as a warning for any other value.
+Report ReportTruncation(const Format& format, SqlData& target) {
   return format.direction == Direction::CToSql ? Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target)
                                                : MAKE_STRING_RIGHT_TRUNCATION();
 }
@@ -49,7 +51,7 @@ Report TellCut(const Format& format, SqlData& target) {
 Report StoreText(const FormattedText& text, const Format& format, SqlData& target) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(format.targetEncoding);
   target.SetConvertedLength(text.GetLength() * unitSize);
-  const std::size_t limit = format.mostLength == 0 ? text.GetLength() : format.mostLength;
+  const std::size_t limit = format.maxLength == 0 ? text.GetLength() : format.maxLength;
   target.SetLength(std::min(text.GetLength(), limit) * unitSize);
   Report report;
   const std::size_t count = text.Fit(target.GetLength() / unitSize, unitSize > 1, report);
@@ -60,22 +62,22 @@ Report StoreText(const FormattedText& text, const Format& format, SqlData& targe
 
 Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
                  SqlData& target) {
-  DataWriter::Piece piece{};
-  // Few encodings shift between their characters, which can take more.
-  for (std::size_t room = writer.GetMaxLength(size);; room *= 2) {
-    target.SetLength(room);
+  DataWriter::Piece part{};
+  // The shift sequences of a stateful encoding can exceed GetMaxLength, so retry with a larger buffer.
+  for (std::size_t capacity = writer.GetMaxLength(size);; capacity *= 2) {
+    target.SetLength(capacity);
     try {
-      piece =
-          writer.WriteFirst(data, size, {target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
+      part =
+          writer.WritePrefix(data, size, {target.GetBuffer(), static_cast<std::int64_t>(target.GetLength())});
     } catch (...) {
       target.SetLength(0);
       throw;
     }
-    if (!piece.hasMore || target.GetLength() < room) break;
+    if (!part.hasMore || target.GetLength() < capacity) break;
   }
-  target.SetLength(piece.length);
-  target.SetConvertedLength(piece.hasMore ? writer.Measure(data, size) : piece.length);
-  return piece.hasMore || !HasAllowedLength(target, format) ? TellCut(format, target) : Report();
+  target.SetLength(part.length);
+  target.SetConvertedLength(part.hasMore ? writer.Measure(data, size) : part.length);
+  return part.hasMore || !HasAllowedLength(target, format) ? ReportTruncation(format, target) : Report();
 }
 
 Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
@@ -86,24 +88,25 @@ Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
   auto* const bytes = static_cast<std::byte*>(target.GetBuffer());
   std::byte* end = bytes;
   HexParser parser(format.direction == Direction::CToSql);
-  // Wide text is read in pieces that need no memory of their own.
-  constexpr std::size_t kPiece = 250;
-  for (std::size_t i = 0; i < readCount; i += kPiece) {
+  // Parse in chunks that fit the stack buffer of SingleByteText, so that wide characters need no allocation.
+  constexpr std::size_t kChunkLength = 250;
+  for (std::size_t i = 0; i < readCount; i += kChunkLength) {
     const auto* const next = static_cast<const std::byte*>(value.data) + i * unitSize;
-    const SingleByteText text({next, std::min(kPiece, readCount - i) * unitSize}, format.sourceEncoding);
+    const SingleByteText text({next, std::min(kChunkLength, readCount - i) * unitSize},
+                              format.sourceEncoding);
     end = text.IsValid() ? parser.Parse(text.Get(), end) : nullptr;
     if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
   }
   target.SetLength(static_cast<std::size_t>(end - bytes));
   const bool isWhole = readCount == digitCount;
   target.SetConvertedLength(isWhole ? target.GetLength() : digitCount / 2);
-  return isWhole && HasAllowedLength(target, format) ? Report() : TellCut(format, target);
+  return isWhole && HasAllowedLength(target, format) ? Report() : ReportTruncation(format, target);
 }
 
 Report StoreImage(const BinaryImage& image, SqlData& target) {
   target.SetLength(image.GetSize());
   target.SetConvertedLength(image.GetSize());
-  if (target.GetLength() < image.GetSize()) return Refuse(MAKE_NUMERIC_OUT_OF_RANGE(2), target);
+  if (target.GetLength() < image.GetSize()) return Refuse(MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection), target);
   std::memcpy(target.GetBuffer(), image.GetData(), image.GetSize());
   return {};
 }

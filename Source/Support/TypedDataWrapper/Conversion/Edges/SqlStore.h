@@ -9,27 +9,27 @@
 #include "Support/TypedDataWrapper/Conversion/Rules/PlainValues.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
-// Stores text and bytes in the holder of a SQL value, which grows to fit them. All answer what there is to
-// tell; a refused value leaves an empty holder. A holder that keeps less room than it is asked for gets what
-// fits. The converted length is that of the whole value.
+// Functions that store character and binary data in a SqlData, which grows as needed. Each returns a Report,
+// leaves the target empty if it rejects the value, and sets the converted length to the untruncated length.
+// If a custom SqlData provides less space than requested, the value is truncated or rejected.
 namespace Kovra::Support {
 
-// The text of any other value.
+// Stores the string form of a value that is not character or binary data.
 Report StoreText(const FormattedText& text, const Format& format, SqlData& target);
 
-// Text or bytes that come from text or bytes.
+// Stores character or binary data, converted by `writer`.
 Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
                  SqlData& target);
 
-// Bytes that are written as pairs of hexadecimal digits.
+// Parses pairs of hexadecimal digits and stores the resulting bytes.
 Report StoreHexText(const Text& text, const Format& format, SqlData& target);
 
-// The bytes of a value of fixed size, which are no use unless they are whole.
+// Stores the binary image of a fixed-size value. An image that doesn't fit is rejected, never truncated.
 Report StoreImage(const BinaryImage& image, SqlData& target);
 
-// Checks one value against the declared length of its parameter. The length counts code points in Unicode; in
-// other encodings it allows the bytes of that many characters of the longest kind. The value may arrive in
-// parts that end anywhere, even inside a character.
+// Checks one value against the declared length of its parameter. For Unicode, the length counts code points.
+// For other encodings, each character may take the encoding's maximum number of bytes. The value may arrive
+// in parts that end anywhere, even inside a character.
 class DeclaredLength {
  public:
   // A length of 0 sets no limit. Binary values are checked as Latin-1.

@@ -3,7 +3,10 @@
 namespace Kovra::Support {
 namespace {
 
-// Takes the fields of an image off its front.
+constexpr std::size_t kTimeImageSize = 10;
+constexpr std::size_t kGuidImageSize = 20;
+
+// Reads the fields of a binary image in order.
 class ImageReader {
  public:
   ImageReader(const Bytes& image) : m_next(static_cast<const std::byte*>(image.data)) {}
@@ -13,10 +16,10 @@ class ImageReader {
     std::memcpy(&field, m_next, sizeof(field));
     m_next += sizeof(field);
   }
-  // A byte of 0 or 1.
+  // Reads a flag byte, and reports an error unless it is 0 or 1.
   Report TakeFlag(bool& flag) {
     flag = *m_next == std::byte(1);
-    return *m_next <= std::byte(1) ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+    return *m_next <= std::byte(1) ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   }
 
  private:
@@ -26,7 +29,7 @@ class ImageReader {
 }  // namespace
 
 Report Convert(const Bytes& image, const Format&, Bit& out) {
-  if (image.size != 1) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (image.size != 1) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   bool isSet = false;
   const Report report = ImageReader(image).TakeFlag(isSet);
   out.value = isSet;
@@ -35,14 +38,14 @@ Report Convert(const Bytes& image, const Format&, Bit& out) {
 
 Report Convert(const Bytes& image, const Format&, TDWExactNumericType& out) {
   constexpr std::size_t kSize = TDWExactNumericType::kBinarySize;
-  if (image.size != kSize) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (image.size != kSize) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   out = TDWExactNumericType::FromBinary(
       std::span<const std::byte, kSize>(static_cast<const std::byte*>(image.data), kSize));
-  return out.IsValid() ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+  return out.IsValid() ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
 }
 
 Report Convert(const Bytes& image, const Format&, TDWTime& out) {
-  if (image.size != 10) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (image.size != kTimeImageSize) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   ImageReader reader(image);
   reader.Take(out.hour);
   reader.Take(out.minute);
@@ -54,7 +57,7 @@ Report Convert(const Bytes& image, const Format&, TDWTime& out) {
 Report Convert(const Bytes& image, const Format& format, IntervalFields& out) {
   const IntervalFormat& interval = format.targetInterval;
   if (image.size != (interval.GetFieldCount() + 1) * sizeof(std::uint32_t))
-    return MAKE_NUMERIC_OUT_OF_RANGE(2);
+    return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   ImageReader reader(image);
   for (IntervalField field = interval.GetLeading(); field <= interval.GetLast(); field = GetNextField(field))
     reader.Take(out[field]);
@@ -62,7 +65,7 @@ Report Convert(const Bytes& image, const Format& format, IntervalFields& out) {
 }
 
 Report Convert(const Bytes& image, const Format&, TDWGuid& out) {
-  if (image.size != 20) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (image.size != kGuidImageSize) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   ImageReader reader(image);
   reader.Take(out.Data1);
   reader.Take(out.Data2);
@@ -74,7 +77,7 @@ Report Convert(const Bytes& image, const Format&, TDWGuid& out) {
 Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength) {
   fullLength = static_cast<std::int64_t>(image.GetSize());
   if (target.data == nullptr) return {};
-  if (target.capacity < image.GetSize()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (target.capacity < image.GetSize()) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   std::memcpy(target.data, image.GetData(), image.GetSize());
   return {};
 }

@@ -12,11 +12,11 @@
 
 namespace Kovra::Support {
 
-// A value of fixed size as SQL_C_BINARY gives it: its fields one after the other, the least significant byte
-// first, and zeros where a field leaves a gap.
+// The bytes that represent a fixed-size value in a SQL_C_BINARY buffer: its fields in order, little-endian,
+// with zeros as padding.
 class BinaryImage {
  public:
-  // Numbers, dates and timestamps: as they are in memory.
+  // Integers, floating-point numbers, dates and timestamps use their in-memory representation.
   template <class T>
   BinaryImage(const T& value, const Format&) {
     static_assert(std::has_unique_object_representations_v<T> || std::is_floating_point_v<T>);
@@ -58,10 +58,11 @@ class BinaryImage {
   std::size_t m_size = 0;
 };
 
-// Reads the image of a value. Its size must be that of the value, and bits without a meaning are refused.
+// The Convert overloads below decode a binary image. They report an out-of-range error if the image has the
+// wrong size or an invalid bit pattern.
 template <class T>
 Report Convert(const Bytes& image, const Format&, T& out) {
-  if (image.size != sizeof(out)) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (image.size != sizeof(out)) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   out = LoadAs<T>(image.data);
   return {};
 }
@@ -71,7 +72,7 @@ Report Convert(const Bytes& image, const Format& format, TDWTime& out);
 Report Convert(const Bytes& image, const Format& format, IntervalFields& out);
 Report Convert(const Bytes& image, const Format& format, TDWGuid& out);
 
-// Copies an image, which is no use unless it is whole.
+// Copies an image to an application's buffer. An image that doesn't fit is rejected, never truncated.
 Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength);
 
 }  // namespace Kovra::Support

@@ -15,16 +15,18 @@ namespace {
 
 using StringUtils::TakeDigits;
 
-std::string_view TrimBlanks(std::string_view text) { return StringUtils::Trim(text, " "); }
+std::string_view TrimSpaces(std::string_view text) { return StringUtils::Trim(text, " "); }
 
-// Takes what stands between `prefix` and "'}", if the text is such an escape and has at least that length.
-bool StripEscape(std::string_view& text, std::string_view prefix, std::size_t shortest) {
-  if (text.size() < shortest || !text.starts_with(prefix) || !text.ends_with("'}")) return false;
+// If `text` is an ODBC escape that starts with `prefix` and has at least `minLength` characters, replaces it
+// with the quoted value and returns true.
+bool StripEscape(std::string_view& text, std::string_view prefix, std::size_t minLength) {
+  if (text.size() < minLength || !text.starts_with(prefix) || !text.ends_with("'}")) return false;
   text = text.substr(prefix.size(), text.size() - prefix.size() - 2);
   return true;
 }
 
-// INFINITY, or three letters of it or more, and NaN. These have no digits.
+// Parses "NaN", or "INFINITY" with an optional minus sign. "INFINITY" may be shortened to three or more
+// letters.
 bool ParseSpecialNumber(std::string_view text, double& out) {
   const bool isNegative = text.starts_with('-');
   const std::string_view name = text.substr(isNegative);
@@ -39,32 +41,33 @@ bool ParseSpecialNumber(std::string_view text, double& out) {
   return !isNegative && begins("nan");
 }
 
-// Whether text is a number after all, though none that an exact numeric can hold.
+// Returns true if `text` is a well-formed number of any size. This distinguishes an out-of-range error from
+// an invalid character value.
 bool IsNumber(std::string_view text) {
   double number;
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  const bool isName = text.find_first_of("nN") != text.npos;  // nan(1) and the like
+  const bool isName = text.find_first_of("nN") != text.npos;  // from_chars also accepts "inf" and "nan(1)"
   return error != std::errc::invalid_argument && end == text.data() + text.size() && !isName;
 }
 
 struct ParsedInterval {
-  IntervalFields fields;  // the fraction in nanoseconds
+  IntervalFields fields;  // the fraction is in nanoseconds
   IntervalField first{};
-  IntervalField last{};  // before the fraction
+  IntervalField last{};  // not counting the fraction
 };
 
-// Reads fields with the marks between them, such as 3 12:30:15.5.
+// Parses interval fields and their separators, such as "3 12:30:15.5".
 Report ParseIntervalFields(std::string_view text, IntervalText kind, const IntervalFormat& format,
                            ParsedInterval& out) {
   using enum IntervalField;
-  text = TrimBlanks(text);
+  text = TrimSpaces(text);
   out.fields.isNegative = TakeIntervalSign(text);
   std::string_view digits = TakeDigits(text);
   if (digits.empty()) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   if (digits.size() > 9) return IntervalFieldOverflow(out.fields.isNegative);
 
-  // What follows the first number tells which field it is.
+  // The separator after the first number determines which field that number is.
   IntervalField field = format.GetLeading();
   if (text.starts_with('-')) {
     field = Year;
@@ -91,7 +94,7 @@ Report ParseIntervalFields(std::string_view text, IntervalText kind, const Inter
     if (text.empty() && kind == IntervalText::Plain && field != Year) break;
     field = GetNextField(field);
     digits = TakeDigits(text);
-    if (field == Fraction && digits.size() > 9) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+    if (field == Fraction && digits.size() > 9) return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
     if (digits.empty() || (field != Fraction && digits.size() > 2)) return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
     std::from_chars(digits.data(), digits.data() + digits.size(), out.fields[field]);
   }
@@ -100,7 +103,7 @@ Report ParseIntervalFields(std::string_view text, IntervalText kind, const Inter
   return out.fields[Month] >= 12 && out.first == Year ? MAKE_INVALID_CHAR_VALUE_FOR_CAST() : Report();
 }
 
-// A literal says itself which fields it has and how many digits.
+// Checks the parsed value against the fields and precisions that the literal itself declares.
 Report CheckIntervalLiteral(const IntervalLiteral& literal, const IntervalFormat& to, ParsedInterval& parsed,
                             bool& truncated) {
   using enum IntervalField;
@@ -113,7 +116,7 @@ Report CheckIntervalLiteral(const IntervalLiteral& literal, const IntervalFormat
   if (digits > literal.leadingPrecision.value_or(digits))
     return IntervalFieldOverflow(parsed.fields.isNegative);
   const auto precision = static_cast<std::int16_t>(std::min(literal.fractionalPrecision.value_or(9), 9U));
-  truncated = !CutFraction(parsed.fields[Fraction], precision).IsGood();
+  truncated = !TruncateFraction(parsed.fields[Fraction], precision).IsGood();
   return {};
 }
 
@@ -122,14 +125,14 @@ Report CheckIntervalLiteral(const IntervalLiteral& literal, const IntervalFormat
 template <class T>
 Report ParseNumber(std::string_view text, T& out) {
   constexpr bool kIsFloatingPoint = std::floating_point<T>;
-  text = TrimBlanks(text);
-  if (std::same_as<T, Bit> && text.empty()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  text = TrimSpaces(text);
+  if (std::same_as<T, Bit> && text.empty()) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
 
   if (double special; ParseSpecialNumber(text, special)) {
     if constexpr (kIsFloatingPoint)
       out = static_cast<T>(special);
     else
-      return std::isnan(special) ? MAKE_NUMERIC_OUT_OF_RANGE(2) : NumericOutOfRange(special < 0);
+      return std::isnan(special) ? MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection) : NumericOutOfRange(special < 0);
   } else if constexpr (kIsFloatingPoint) {
     double number;
     try {
@@ -138,13 +141,13 @@ Report ParseNumber(std::string_view text, T& out) {
       return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
     }
     if (std::fabs(number) > std::numeric_limits<T>::max()) return NumericOutOfRange(number < 0);
-    // Numbers too small for full precision count as zero.
+    // Subnormal numbers are flushed to zero.
     out = std::fabs(number) < std::numeric_limits<T>::min() ? T() : static_cast<T>(number);
   } else if constexpr (std::same_as<T, TDWExactNumericType>) {
     if (!out.Set(text, false))
-      return IsNumber(text) ? MAKE_NUMERIC_OUT_OF_RANGE(2) : MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+      return IsNumber(text) ? MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection) : MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   } else {
-    // Most texts are digits only.
+    // Fast path: most strings are plain integers.
     std::int64_t whole;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), whole);
     if (error == std::errc() && end == text.data() + text.size()) return ConvertNumber(whole, out);
@@ -171,24 +174,25 @@ template Report ParseNumber(std::string_view, TDWExactNumericType&);
 Report ParseNumeric(std::string_view text, NumericFormat format, TDWExactNumericType& out) {
   const Report report = ParseNumber(text, out);
   if (!report.IsGood()) return report;
-  if (format.mostUntestedDigits > 0) {
+  if (format.maxUncheckedDigits > 0) {
     const std::string_view mantissa = text.substr(0, text.find_first_of("eE"));
-    if (std::ranges::count_if(mantissa, StringUtils::IsDigit) <= format.mostUntestedDigits)
-      format.mostPrecision = std::numeric_limits<std::int16_t>::max();
+    if (std::ranges::count_if(mantissa, StringUtils::IsDigit) <= format.maxUncheckedDigits)
+      format.maxPrecision = std::numeric_limits<std::int16_t>::max();
   }
   return FitNumeric(out, format);
 }
 
-Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out) {
-  if (part == DateTimePart::Time) noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
-  text = TrimBlanks(text);
-  if (text.empty()) return noDateTime;
+Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTimeError, TDWTimestamp& out) {
+  if (part == DateTimePart::Time) noDateTimeError = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+  text = TrimSpaces(text);
+  if (text.empty()) return noDateTimeError;
   if (text.starts_with('{')) {
     const bool isEscape = (part == DateTimePart::Date && StripEscape(text, "{d '", 16)) ||
                           (part == DateTimePart::Time && StripEscape(text, "{t '", 14)) ||
                           StripEscape(text, "{ts '", 26);
-    // What is too short for an escape of both is only no timestamp.
-    if (!isEscape && (part != DateTimePart::Both || text.size() >= 26)) return noDateTime;
+    // When a timestamp is wanted, a string that is too short for a {ts ...} escape falls through and is
+    // reported as an invalid character value.
+    if (!isEscape && (part != DateTimePart::Both || text.size() >= 26)) return noDateTimeError;
   }
 
   const std::size_t dash = text.starts_with('-') ? 5 : 4;
@@ -217,15 +221,15 @@ Report ParseInterval(std::string_view text, IntervalText kind, const IntervalFor
   report = ConvertInterval(parsed.fields, {isYearMonth ? SQL_IS_YEAR_TO_MONTH : SQL_IS_DAY_TO_SECOND, 9, 9},
                            to, out);
   report.stored = !report.IsError();
-  // Years with months are reported as cut even if the months are 0.
+  // Converting "years-months" to INTERVAL YEAR reports a truncation even if the months are 0.
   truncated = truncated || (to.type == SQL_IS_YEAR && parsed.last == IntervalField::Month);
   return report.IsGood() && truncated ? FractionalTruncation(parsed.fields.isNegative) : report;
 }
 
 Report ParseGuid(std::string_view text, TDWGuid& out) {
-  text = TrimBlanks(text);
+  text = TrimSpaces(text);
   StripEscape(text, "{guid '", 45);
-  return out.Set(text, false) ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(2);
+  return out.Set(text, false) ? Report() : MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
 }
 
 }  // namespace Kovra::Support

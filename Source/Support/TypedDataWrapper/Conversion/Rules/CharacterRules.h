@@ -7,31 +7,34 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
-// How text becomes any other value. Blanks around it don't count; no other white space is skipped.
+// The rules for parsing character data into other types. Leading and trailing spaces are ignored; other white
+// space is not.
 namespace Kovra::Support {
 
-// Any type of number. INFINITY and -INFINITY (three letters suffice) and NaN, in capitals or not, are numbers
-// for a floating-point type and out of range for the others.
+// Parses a number of any type. "NaN", "INFINITY" and "-INFINITY" are valid for floating-point types and out
+// of range for the others. They are case-insensitive, and "INF" is enough.
 template <class T>
 Report ParseNumber(std::string_view text, T& out);
 
-// A number that fits a NUMERIC(precision, scale).
+// Parses a number and fits it to NUMERIC(precision, scale).
 Report ParseNumeric(std::string_view text, NumericFormat format, TDWExactNumericType& out);
 
-// What a text must have to become a date, a time or a timestamp.
+// The part that a string must contain. Both is used for timestamps and accepts a date, a time or both.
 enum class DateTimePart { Date, Time, Both };
-// A date, a time or both, also as an ODBC escape such as {d '2020-02-29'}. A date without a time begins at
-// midnight, a time without a date is one of today. Text that is empty or a broken escape is reported as
-// `noDateTime`, unless a time is wanted.
-Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime, TDWTimestamp& out);
+// Parses a date, a time or both, optionally in an ODBC escape such as {d '2020-02-29'}. A missing time
+// defaults to midnight and a missing date to today. Returns `noDateTimeError` for an empty string or a
+// malformed escape, unless `part` is Time.
+Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTimeError, TDWTimestamp& out);
 
-// How an interval may be written. To and from an application also as a whole literal such as INTERVAL '3
-// 12:30:00' DAY TO SECOND, which must be of the type that is wanted; between values of the data source only
-// as a plain value, which may end behind a mark: 5: is 5 hours.
+// The accepted notations for an interval. AlsoLiteral, used for fetching and for parameters, also accepts a
+// literal of the target type, such as INTERVAL '3 12:30:00' DAY TO SECOND. Plain, used between SQL types,
+// accepts only the bare value but allows a trailing separator: "5:" means 5 hours.
 enum class IntervalText : std::uint8_t { AlsoLiteral, Plain };
-// The fields of a plain value such as 3 12:30:00 are read as the type of interval wants it.
+// Parses an interval and converts it to the type `to`. That type also decides what an ambiguous value such as
+// "5" or "12:30" means.
 Report ParseInterval(std::string_view text, IntervalText kind, const IntervalFormat& to, IntervalFields& out);
 
+// Parses a GUID, optionally in a {guid '...'} escape.
 Report ParseGuid(std::string_view text, TDWGuid& out);
 
 }  // namespace Kovra::Support

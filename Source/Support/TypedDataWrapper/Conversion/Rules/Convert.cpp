@@ -10,18 +10,18 @@ Report Convert(const IntervalFields& value, const Format& format, TDWExactNumeri
   const IntervalFormat& interval = format.sourceInterval;
   const std::uint32_t whole = value[interval.GetLeading()];
   const bool isLimited = format.direction == Direction::SqlToSql && interval.HasSeconds();
-  if (isLimited && whole > kLargestIntervalField) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
-  // A whole 0 fits even where no digit does.
+  if (isLimited && whole > kLargestIntervalField) return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
+  // A zero without seconds fits even if the target has no digits before the decimal point.
   const int wholeDigits =
       whole == 0 && !interval.HasSeconds() ? 0 : NumberConverter::GetNumberOfDigits(whole);
-  if (wholeDigits > format.targetNumeric.mostWholeDigits) return NumericOutOfRange(value.isNegative);
-  if (!interval.HasValidFraction(value)) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+  if (wholeDigits > format.targetNumeric.maxWholeDigits) return NumericOutOfRange(value.isNegative);
+  if (!interval.HasValidFraction(value)) return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
   return ConvertNumber(ConvertToExactNumeric(value, interval), format.targetNumeric, out);
 }
 
 Report Convert(const IntervalFields& value, const Format& format, IntervalFields& out) {
   if (format.isSourceChecked && !format.sourceInterval.HasValidFraction(value))
-    return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+    return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
   return ConvertInterval(value, format.sourceInterval, format.targetInterval, out);
 }
 

@@ -9,16 +9,16 @@
 #include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/PlainValues.h"
 
-// Convert leads each pair of plain values to its rule. It knows no buffer, no listener and no heap, so that
-// every family of converters shares it:
+// The Convert overloads dispatch each pair of plain values (see PlainValues.h) to its conversion rule. They
+// don't depend on buffers or listeners, so all converters share them:
 //
-//   fetching         SqlEdge::Load, Convert, CEdge::Store
-//   parameters       CEdge::Load, Convert, SqlEdge::Store
-//   value to value   SqlEdge::Load, Convert, SqlEdge::Store
-//   whole columns    as fetching, in a loop
+//   SQL to C, single or bulk   SqlEdge::Load, Convert, CEdge::Store
+//   C to SQL                   CEdge::Load, Convert, SqlEdge::Store
+//   SQL to SQL                 SqlEdge::Load, Convert, SqlEdge::Store
 //
-// Whoever calls it passes the answer through Format::Judge. `out` has a value if the report says "stored".
-// Text as target is FormatValue's business, bytes are BinaryImage's.
+// The caller must pass the returned Report through Format::Classify. `out` is valid if Report::stored is
+// true. Conversions to character data use FormatValue instead, and conversions to binary data use
+// BinaryImage.
 namespace Kovra::Support {
 
 template <class T>
@@ -66,7 +66,8 @@ inline Report Convert(const TDWGuid& value, const Format&, TDWGuid& out) {
   return {};
 }
 
-// Text is parsed as single bytes. In wider encodings every character must be one of Latin-1's.
+// Narrows character data to one byte per character, which is what the parsers take. A UTF-16 or UTF-32 string
+// is invalid if it contains a character outside Latin-1.
 class SingleByteText {
  public:
   SingleByteText(const Text& text, EncodingType encoding);
@@ -79,7 +80,7 @@ class SingleByteText {
   std::string_view m_text;
   bool m_isValid = true;
   char m_buffer[256];
-  std::string m_long;  // for what is longer than any sensible value
+  std::string m_long;  // used if the string doesn't fit in m_buffer
 };
 
 template <class T>
@@ -89,7 +90,7 @@ Report Convert(std::string_view text, const Format& format, T& out) {
                                    : std::same_as<T, TDWTime> ? DateTimePart::Time
                                                               : DateTimePart::Both;
     TDWTimestamp timestamp;
-    const Report report = ParseDateTime(text, kPart, format.noDateTime, timestamp);
+    const Report report = ParseDateTime(text, kPart, format.noDateTimeError, timestamp);
     return report.IsGood() ? ConvertDateTime(timestamp, format.targetPrecision, out) : report;
   } else if constexpr (std::same_as<T, IntervalFields>) {
     return ParseInterval(text, format.intervalText, format.targetInterval, out);

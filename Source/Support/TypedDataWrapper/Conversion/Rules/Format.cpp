@@ -13,7 +13,7 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr std::uint32_t kAnyPrecision = 10;  // all 32-bit numbers have fewer digits or as many
+constexpr std::uint32_t kAnyPrecision = 10;  // no 32-bit number has more digits
 
 bool IsBit(const TypeMetadata& type) {
   return type.GetTDWType() == TDW_SQL_BIT || type.GetTDWType() == TDW_C_BIT;
@@ -38,7 +38,7 @@ IntervalFormat GetIntervalFormat(const TypeMetadata& type) {
   return {static_cast<SQLINTERVAL>(GetDatetimeIntervalCode(code)), precision, GetFractionDigits(type)};
 }
 
-// When values are fetched as other intervals, only these have their leading field checked.
+// Returns true if fetching one interval type as another checks the leading precision of the target.
 bool IsLeadingPrecisionChecked(TDWType source, TDWType target) {
   if (target == TDW_C_INTERVAL_SECOND) return true;
   return source == TDW_SQL_INTERVAL_DAY_TO_HOUR &&
@@ -46,22 +46,23 @@ bool IsLeadingPrecisionChecked(TDWType source, TDWType target) {
           target == TDW_C_INTERVAL_DAY_TO_SECOND);
 }
 
-// A SQL_NUMERIC_STRUCT has the precision and scale that the application wants, but for two sources. It has
-// room for 38 digits.
+// Returns the format for fetching into a SQL_NUMERIC_STRUCT, which holds at most 38 digits. The application's
+// precision and scale apply, unless the source is a BIT or an interval other than SECOND.
 NumericFormat GetNumericStructFormat(const TypeMetadata& source, const TypeMetadata& target) {
   if (IsBit(source)) return {.precision = 1};
   const std::int16_t precision = std::clamp<std::int16_t>(target.GetPrecision(), 0, 127);
   const std::int16_t scale = std::clamp<std::int16_t>(target.GetScale(), -128, 127);
-  const auto mostWholeDigits = static_cast<std::int16_t>(target.GetPrecision() - target.GetScale());
+  const auto maxWholeDigits = static_cast<std::int16_t>(target.GetPrecision() - target.GetScale());
   if (source.IsIntervalType() && !IsSecond(source))
     return {.precision = static_cast<std::int16_t>(source.GetLength()),
-            .mostWholeDigits = mostWholeDigits,
+            .maxWholeDigits = maxWholeDigits,
             .isRescaled = false};
-  const int mostPrecision = std::min<int>(precision, 38 + std::max<int>(-scale, 0));
-  return {precision, scale, static_cast<std::int16_t>(mostPrecision), mostWholeDigits};
+  const int maxPrecision = std::min<int>(precision, 38 + std::max<int>(-scale, 0));
+  return {precision, scale, static_cast<std::int16_t>(maxPrecision), maxWholeDigits};
 }
 
-// What a NUMERIC or DECIMAL tests depends on where its value comes from. Whole numbers keep the scale 0.
+// Returns the format for converting to NUMERIC or DECIMAL. The source type and the direction determine which
+// limits are checked. Integers keep scale 0.
 NumericFormat GetNumericFormat(const TypeMetadata& source, const TypeMetadata& target, Direction direction) {
   constexpr std::int16_t kAny = std::numeric_limits<std::int16_t>::max();
   const std::int16_t precision = target.GetPrecision(), scale = target.GetScale();
@@ -69,16 +70,16 @@ NumericFormat GetNumericFormat(const TypeMetadata& source, const TypeMetadata& t
   const bool isParameter = direction == Direction::CToSql;
   NumericFormat format = {precision, scale, kAny, kAny};
   if (source.IsIntervalType()) {
-    format.mostWholeDigits = static_cast<std::int16_t>(std::max(precision - scale, 0));
+    format.maxWholeDigits = static_cast<std::int16_t>(std::max(precision - scale, 0));
     format.isRescaled = IsSecond(source);
   } else if (source.IsExactNumericType()) {
-    if (isNumeric && precision < source.GetPrecision()) format.mostPrecision = precision;
+    if (isNumeric && precision < source.GetPrecision()) format.maxPrecision = precision;
   } else if (IsBit(source) || (source.IsIntegerType() && !isParameter)) {
     format.isRescaled = false;
   } else if (source.IsCharacterData() && !isParameter) {
-    if (isNumeric) format.mostPrecision = format.mostUntestedDigits = precision;
+    if (isNumeric) format.maxPrecision = format.maxUncheckedDigits = precision;
   } else {
-    format.mostPrecision = precision;
+    format.maxPrecision = precision;
     format.isRescaled = !source.IsIntegerType();
   }
   return format;
@@ -92,6 +93,7 @@ std::int8_t GetNumericStructScale(const TypeMetadata& type) {
   return static_cast<std::int8_t>(type.GetScale());
 }
 
+// Returns the condition to report when a parameter value loses digits or fields.
 ResultKind GetLossOfParameter(const TypeMetadata& source, const TypeMetadata& target) {
   if (target.IsDatetimeType() || (source.IsDatetimeType() && target.IsCharacterData()))
     return CONV_DATETIME_FIELD_OVERFLOW;
@@ -113,37 +115,39 @@ Format::Format(const TypeMetadata& source, const TypeMetadata& target, Direction
       targetPrecision(GetFractionDigits(target)),
       sourceInterval(GetIntervalFormat(source)),
       targetInterval(GetIntervalFormat(target)),
-      loss(CONV_FRACTIONAL_TRUNCATION),
-      noDateTime(MAKE_NUMERIC_OUT_OF_RANGE(2)),
+      lossKind(CONV_FRACTIONAL_TRUNCATION),
+      noDateTimeError(MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection)),
       isSourceChecked(false) {
-  // What isn't text itself is written in ASCII.
+  // Numbers, dates and other formatted values contain only ASCII characters.
   if (target.IsCharacterType() && !source.IsCharacterOrBinaryType()) targetEncoding = EncodingType::UsAscii;
   if (direction == Direction::SqlToC)
-    SetFetching(source, target);
+    InitSqlToC(source, target);
   else if (direction == Direction::CToSql)
-    SetParameter(source, target);
+    InitCToSql(source, target);
   else
-    SetValueToValue(source, target);
+    InitSqlToSql(source, target);
 }
 
-void Format::SetFetching(const TypeMetadata& source, const TypeMetadata& target) {
-  if (source.IsTimeOrTimestampType() && target.IsCharacterData()) loss = CONV_STRING_RIGHT_TRUNCATION;
+void Format::InitSqlToC(const TypeMetadata& source, const TypeMetadata& target) {
+  if (source.IsTimeOrTimestampType() && target.IsCharacterData()) lossKind = CONV_STRING_RIGHT_TRUNCATION;
   isSourceChecked = IsTime(source) && IsTime(target);
-  if (IsTime(target)) targetPrecision = 0;  // the structure has no fraction
+  if (IsTime(target)) targetPrecision = 0;  // SQL_TIME_STRUCT has no fraction
   if (IsTimestamp(source) && IsTimestamp(target)) targetPrecision = sourcePrecision;
   if (source.IsIntervalType() && !IsLeadingPrecisionChecked(source.GetTDWType(), target.GetTDWType()))
     targetInterval.leadingPrecision = kAnyPrecision;
   if (target.IsExactNumericType()) targetNumeric = GetNumericStructFormat(source, target);
 }
 
-void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target) {
-  loss = GetLossOfParameter(source, target);
-  noDateTime = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
+void Format::InitCToSql(const TypeMetadata& source, const TypeMetadata& target) {
+  lossKind = GetLossOfParameter(source, target);
+  noDateTimeError = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   isSourceChecked = source.IsIntervalType() || source.IsDatetimeType() || source.IsBinaryType();
-  if (target.IsCharacterOrBinaryType()) mostLength = target.GetLength();
-  if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;  // a byte is a character
+  if (target.IsCharacterOrBinaryType()) maxLength = target.GetLength();
+  // So that each byte counts as one character.
+  if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;
   if (IsBit(source)) targetInterval.leadingPrecision = kAnyPrecision;
-  // With more digits than there are, nobody knows what the fraction says: this lets none pass, and no text.
+  // A precision outside 0 to 9 leaves the unit of the fraction unknown. Setting both precisions to 0 rejects
+  // every nonzero fraction and every conversion to a string.
   if (source.IsIntervalType() && source.GetPrecision() != sourceInterval.precision)
     sourceInterval = {.type = sourceInterval.type, .leadingPrecision = 0};
   if (target.IsExactNumericType()) {
@@ -152,24 +156,26 @@ void Format::SetParameter(const TypeMetadata& source, const TypeMetadata& target
   }
 }
 
-void Format::SetValueToValue(const TypeMetadata& source, const TypeMetadata& target) {
+void Format::InitSqlToSql(const TypeMetadata& source, const TypeMetadata& target) {
   const bool isAsText = target.IsCharacterData();
-  if (isAsText && IsTime(source)) loss = CONV_STRING_RIGHT_TRUNCATION;
-  // What the target has no field for; digits cut from a fraction are a smaller loss.
+  if (isAsText && IsTime(source)) lossKind = CONV_STRING_RIGHT_TRUNCATION;
+  // Losing an interval field is an error. If the target has seconds, only fractional digits can be lost,
+  // which is a warning.
   if (target.IsIntervalType() && !targetInterval.HasSeconds() &&
       (source.IsIntervalType() || source.IsCharacterData()))
-    loss = CONV_INTERVAL_FIELD_OVERFLOW;
+    lossKind = CONV_INTERVAL_FIELD_OVERFLOW;
   isSourceChecked = isAsText && source.IsIntervalType();
   intervalText = IntervalText::Plain;
   if (target.IsExactNumericType()) targetNumeric = GetNumericFormat(source, target, direction);
 }
 
-// A truncation tells on which side of the exact value the kept one lies, an overflow whether it is too large.
+// Replaces a fractional truncation with `lossKind`. If that is an overflow, the direction is inverted: a
+// value that was rounded down was too large.
 Report Format::JudgeLoss(Report report) const {
-  if (loss == CONV_NONE) return {};
-  const bool hasDirection = loss == CONV_NUMERIC_OUT_OF_RANGE || loss == CONV_INTERVAL_FIELD_OVERFLOW;
-  const int info = hasDirection && report.info < 2 ? 1 - report.info : 2;
-  return {loss, static_cast<std::uint8_t>(info), report.stored};
+  if (lossKind == CONV_NONE) return {};
+  const bool hasDirection = lossKind == CONV_NUMERIC_OUT_OF_RANGE || lossKind == CONV_INTERVAL_FIELD_OVERFLOW;
+  const int info = hasDirection && report.info < kNoDirection ? 1 - report.info : kNoDirection;
+  return {lossKind, static_cast<std::uint8_t>(info), report.stored};
 }
 
 }  // namespace Kovra::Support

@@ -15,47 +15,49 @@ namespace Kovra::Support {
 
 class TypeMetadata;
 
-// The ways a value can go. Rules are the same for all of them. What differs is told to the rules by Format:
-// what a lost part of the value is called, and which values are trusted.
+// The direction of a conversion. All directions share the same rules. Format holds the differences, such as
+// how lost digits are reported and whether the source is validated.
 enum class Direction : std::uint8_t {
-  SqlToC,    // a column's value to the application
-  CToSql,    // a parameter
-  SqlToSql,  // between values of the data source
+  SqlToC,    // fetching a column
+  CToSql,    // binding a parameter
+  SqlToSql,  // converting inside the data source
 };
 
-// All that conversions need to know of both types, gathered once when a converter is made.
+// Everything that the conversion rules need to know about a source and a target type. A converter computes it
+// once, in its constructor.
 struct Format {
   // Throws HY104 if an SQL_C_NUMERIC parameter has a scale that its structure can't hold.
   Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction);
 
-  // What a rule's report means in this direction. Rules call every lost part a fractional truncation.
+  // Maps a rule's report to the condition that ODBC requires for this conversion. The rules report all lost
+  // digits and fields as CONV_FRACTIONAL_TRUNCATION, which this function replaces with `lossKind`.
   Report Judge(Report report) const {
     const bool isLoss = report.kind == CONV_FRACTIONAL_TRUNCATION;
-    return isLoss && loss != CONV_FRACTIONAL_TRUNCATION ? JudgeLoss(report) : report;
+    return isLoss && lossKind != CONV_FRACTIONAL_TRUNCATION ? JudgeLoss(report) : report;
   }
 
   Direction direction;
   EncodingType sourceEncoding;
   EncodingType targetEncoding;
-  std::int16_t sourcePrecision;  // digits of the fraction of a time or a timestamp
+  std::int16_t sourcePrecision;  // fractional digits of a time or timestamp
   std::int16_t targetPrecision;
   IntervalFormat sourceInterval;
   IntervalFormat targetInterval;
   NumericFormat targetNumeric;
   TextOptions text = g_textOptions;
-  std::size_t mostLength = 0;  // characters or bytes that a parameter may have; 0 for any number
+  std::size_t maxLength = 0;  // a parameter's declared length in characters or bytes; 0 means unlimited
 
-  ResultKind loss;    // CONV_NONE: it isn't worth a word
-  Report noDateTime;  // for text that is empty or a broken escape
+  ResultKind lossKind;     // how lost digits are reported; CONV_NONE ignores them
+  Report noDateTimeError;  // the error for an empty date string or a malformed escape
   IntervalText intervalText = IntervalText::AlsoLiteral;
-  bool isSourceChecked;  // whether invalid dates, times and intervals are refused
-  // A SQL_NUMERIC_STRUCT's own scale doesn't count, but the one that its parameter was bound with.
+  bool isSourceChecked;  // whether invalid dates, times and intervals are rejected
+  // If set, the scale from the APD, which overrides the scale field of a SQL_NUMERIC_STRUCT.
   std::optional<std::int8_t> sourceScale;
 
  private:
-  void SetFetching(const TypeMetadata& source, const TypeMetadata& target);
-  void SetParameter(const TypeMetadata& source, const TypeMetadata& target);
-  void SetValueToValue(const TypeMetadata& source, const TypeMetadata& target);
+  void InitSqlToC(const TypeMetadata& source, const TypeMetadata& target);
+  void InitCToSql(const TypeMetadata& source, const TypeMetadata& target);
+  void InitSqlToSql(const TypeMetadata& source, const TypeMetadata& target);
   Report JudgeLoss(Report report) const;
 };
 

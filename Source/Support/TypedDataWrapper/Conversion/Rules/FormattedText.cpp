@@ -11,13 +11,14 @@
 namespace Kovra::Support {
 namespace {
 
-// Text that tells nothing unless it is whole.
-void Finish(FormattedText& text, const char* end) {
+// Ends the string at `end` and requires all of it to fit.
+void EndAt(FormattedText& text, const char* end) {
   text.length = static_cast<std::uint8_t>(end - text.chars - text.first);
-  text.mustFit = text.length;
+  text.minLength = text.length;
 }
 
-// Writes a field with two digits, or with as many as told. One that has more of them clears `fits`.
+// Writes a field as two digits, or as `digits` digits in the second overload. Clears `fits` if the value has
+// more digits.
 char* PutField(char* out, std::uint32_t value, bool& fits) {
   fits = fits && value < 100;
   out[0] = static_cast<char>('0' + value / 10 % 10);
@@ -41,7 +42,7 @@ char* PutDate(char* out, const TDWDate& date, bool& fits) {
   return PutField(out, date.day, fits);
 }
 
-// Writes the time behind what the text already has. The fraction is shown if it isn't zero or always.
+// Appends a time at `out`. A zero fraction is omitted unless `showFraction` is true.
 void PutTime(FormattedText& text, char* out, const TDWTime& time, std::int16_t precision, bool showFraction,
              bool fits) {
   out = PutField(out, time.hour, fits);
@@ -51,23 +52,23 @@ void PutTime(FormattedText& text, char* out, const TDWTime& time, std::int16_t p
   out = PutField(out, time.second, fits);
 
   const auto hidden = static_cast<std::uint32_t>(kPowersOfTen[9 - precision]);
-  if (time.fraction % hidden != 0) text.report = MAKE_FRACTIONAL_TRUNCATION(1);
-  Finish(text, out);
+  if (time.fraction % hidden != 0) text.report = MAKE_FRACTIONAL_TRUNCATION(kRoundedDown);
+  EndAt(text, out);
   if (precision > 0 && (showFraction || time.fraction != 0)) {
     *out++ = '.';
     out = PutField(out, time.fraction / hidden, precision, fits);
-    Finish(text, out);
-    text.mustFit -= precision;
+    EndAt(text, out);
+    text.minLength -= precision;
   }
-  text.whenCut = MAKE_FRACTIONAL_TRUNCATION(1);
+  text.onTruncation = MAKE_FRACTIONAL_TRUNCATION(kRoundedDown);
   if (!fits) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
 }
 
-// The time or the interval of a parameter isn't cut at all.
-void KeepWhole(FormattedText& text, const Format& format) {
+// Makes truncation an error if the value is a parameter.
+void ForbidTruncation(FormattedText& text, const Format& format) {
   if (format.direction != Direction::CToSql) return;
-  text.mustFit = text.length;
-  text.whenRefused = MAKE_STRING_RIGHT_TRUNCATION_ERROR();
+  text.minLength = text.length;
+  text.onRejection = MAKE_STRING_RIGHT_TRUNCATION_ERROR();
 }
 
 template <int kDigits>
@@ -81,18 +82,18 @@ FormattedText FormatFloatingPoint(double value, std::size_t (*write)(double valu
   FormattedText text;
   if (!std::isfinite(value)) {
     const std::string_view name = std::isnan(value) ? "NaN" : value < 0 ? "-INFINITY" : "INFINITY";
-    Finish(text, std::copy(name.begin(), name.end(), text.chars));
+    EndAt(text, std::copy(name.begin(), name.end(), text.chars));
     return text;
   }
   const std::size_t length = write(value, text.chars);
-  Finish(text, text.chars + length);
-  // An exponent, which has two or three digits, is no use without its end.
+  EndAt(text, text.chars + length);
+  // A number with an exponent must not be truncated. The exponent has a sign and two or three digits.
   const bool hasExponent = length > 4 && (text.chars[length - 4] == 'e' || text.chars[length - 5] == 'e');
   const std::size_t point = std::string_view(text.chars, length).find('.');
   if (!hasExponent && point < length) {
-    text.mustFit = static_cast<std::uint32_t>(point);
-    text.whenCut = FractionalTruncation(value < 0);
-    text.wideMayBeCut = true;
+    text.minLength = static_cast<std::uint32_t>(point);
+    text.onTruncation = FractionalTruncation(value < 0);
+    text.canTruncateWide = true;
     text.mayEndInPoint = true;
   }
   return text;
@@ -100,18 +101,19 @@ FormattedText FormatFloatingPoint(double value, std::size_t (*write)(double valu
 
 FormattedText FormatInteger(std::int64_t value) {
   FormattedText text;
-  Finish(text, std::to_chars(text.chars, std::end(text.chars), value).ptr);
+  EndAt(text, std::to_chars(text.chars, std::end(text.chars), value).ptr);
   return text;
 }
 
 FormattedText FormatInteger(std::uint64_t value) {
   FormattedText text;
-  Finish(text, std::to_chars(text.chars, std::end(text.chars), value).ptr);
+  EndAt(text, std::to_chars(text.chars, std::end(text.chars), value).ptr);
   return text;
 }
 
 FormattedText FormatValue(float value, const Format&) {
-  // From a million on seven digits leave no fraction, and a half rounds up.
+  // From one million upward, seven significant digits leave no fraction. Rounding first makes halves round
+  // away from zero.
   return FormatFloatingPoint(std::fabs(value) >= 1e6F ? std::round(value) : value, WriteDigits<7>);
 }
 
@@ -120,11 +122,11 @@ FormattedText FormatValue(double value, const Format&) { return FormatFloatingPo
 FormattedText FormatValue(const TDWExactNumericType& value, const Format& format) {
   FormattedText text;
   if (!value.IsValid()) {
-    text.report = MAKE_NUMERIC_OUT_OF_RANGE(2);
+    text.report = MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
     return text;
   }
 
-  // There is room in front for a sign, a leading zero and the point.
+  // Leave space in front for a sign, a leading zero and the decimal point.
   constexpr std::uint8_t kFirstDigit = 3;
   char* const digits = text.chars + kFirstDigit;
   const LargeInteger& magnitude = value.GetMagnitude();
@@ -152,17 +154,17 @@ FormattedText FormatValue(const TDWExactNumericType& value, const Format& format
 
   text.first = begin - text.chars;
   text.length = end - begin;
-  // Without a digit before the point, the first one behind it must be there.
+  // If no digit precedes the decimal point, at least one digit after it must fit.
   const bool hasWholeDigits = wholeDigits > 0 || format.text.numericLeadingZero;
-  text.mustFit = isNegative + (hasWholeDigits ? std::max(wholeDigits, 1) : 2);
-  text.whenCut = MAKE_STRING_RIGHT_TRUNCATION();
+  text.minLength = isNegative + (hasWholeDigits ? std::max(wholeDigits, 1) : 2);
+  text.onTruncation = MAKE_STRING_RIGHT_TRUNCATION();
   return text;
 }
 
 FormattedText FormatValue(const TDWDate& value, const Format&) {
   FormattedText text;
   bool fits = true;
-  Finish(text, PutDate(text.chars, value, fits));
+  EndAt(text, PutDate(text.chars, value, fits));
   if (!value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
   text.report.stored = fits;
   return text;
@@ -171,7 +173,7 @@ FormattedText FormatValue(const TDWDate& value, const Format&) {
 FormattedText FormatValue(const TDWTime& value, const Format& format) {
   FormattedText text;
   PutTime(text, text.chars, value, format.sourcePrecision, format.text.timeFractionAlways, true);
-  text.wideMayBeCut = true;
+  text.canTruncateWide = true;
   if (format.isSourceChecked && !value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
   return text;
 }
@@ -185,7 +187,7 @@ FormattedText FormatValue(const TDWTimestamp& value, const Format& format) {
           format.text.timestampFractionAlways, fits);
   if (format.isSourceChecked) {
     if (!value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
-    KeepWhole(text, format);
+    ForbidTruncation(text, format);
   }
   return text;
 }
@@ -207,24 +209,24 @@ FormattedText FormatValue(const IntervalFields& value, const Format& format) {
     field = GetNextField(field);
     out = PutField(out, value[field], fits);
   }
-  Finish(text, out);
+  EndAt(text, out);
   if (interval.HasSeconds() && interval.precision > 0) {
     *out++ = '.';
     out = PutField(out, value[IntervalField::Fraction], interval.precision, fits);
-    const std::uint32_t mustFit = std::max(text.mustFit, interval.leadingPrecision + 1);
-    Finish(text, out);
-    text.mustFit = mustFit;
-    text.whenCut = FractionalTruncation(value.isNegative);
-    text.wideMayBeCut = true;
+    const std::uint32_t minLength = std::max(text.minLength, interval.leadingPrecision + 1);
+    EndAt(text, out);
+    text.minLength = minLength;
+    text.onTruncation = FractionalTruncation(value.isNegative);
+    text.canTruncateWide = true;
     text.mayEndInPoint = true;
   }
   if (!fits) text.report = IntervalFieldOverflow(value.isNegative);
   if (format.isSourceChecked) {
     if (!AreFieldsValid(value, interval.GetLeading(), interval.GetLast()))
-      text.report = MAKE_INTERVAL_FIELD_OVERFLOW(2);
+      text.report = MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
     else if (ExceedsPrecision(leading, interval))
       text.report = MAKE_INVALID_LEADING_PRECISION();
-    KeepWhole(text, format);
+    ForbidTruncation(text, format);
   }
   return text;
 }
@@ -232,7 +234,7 @@ FormattedText FormatValue(const IntervalFields& value, const Format& format) {
 FormattedText FormatValue(const TDWGuid& value, const Format&) {
   FormattedText text;
   const auto chars = value.ToString();
-  Finish(text, std::copy(chars.begin(), chars.end(), text.chars));
+  EndAt(text, std::copy(chars.begin(), chars.end(), text.chars));
   return text;
 }
 
@@ -259,14 +261,14 @@ std::byte* PutCharacters(std::byte* out, const char* chars, std::size_t count, E
   }
 }
 
-std::size_t FormattedText::Cut(std::size_t room, bool isWide, Report& out) const {
+std::size_t FormattedText::Truncate(std::size_t available, bool isWide, Report& out) const {
   if (!report.stored) return 0;
-  if (room < mustFit || (isWide && !wideMayBeCut)) {
-    out = whenRefused;
+  if (available < minLength || (isWide && !canTruncateWide)) {
+    out = onRejection;
     return 0;
   }
-  out = whenCut;
-  return mayEndInPoint || GetCharacter(room - 1) != '.' ? room : room - 1;
+  out = onTruncation;
+  return mayEndInPoint || GetCharacter(available - 1) != '.' ? available : available - 1;
 }
 
 std::byte* FormattedText::Write(std::size_t count, EncodingType encoding, std::byte* out) const {

@@ -12,44 +12,45 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
-// Values as text, in two steps: every kind of value makes its ASCII text and says what of it must fit, and
-// one writer puts that into a buffer of any size and encoding.
+// Converts values to strings in two steps. FormatValue produces an ASCII string and specifies how it may be
+// truncated. PutText then writes it to a buffer of any size and encoding.
 namespace Kovra::Support {
 
-// A value as text, on the stack. A long run of zeros is only a number: 1e300 is one digit and 300 zeros.
+// The string form of a value, held on the stack. A run of zeros is stored as a count, so that a DECIMAL such
+// as 1e300 fits.
 struct FormattedText {
-  char chars[152];  // of which `length` from `first` on are the text
+  char chars[152];  // the string is the `length` characters from index `first`
   std::uint8_t first = 0;
   std::uint8_t length = 0;
-  std::uint32_t zeros = 0;    // more of them, which stand
-  std::uint32_t zerosAt = 0;  // before this character
+  std::uint32_t zeros = 0;    // the number of additional zeros
+  std::uint32_t zerosAt = 0;  // the position in the string where those zeros are inserted
 
-  // How much of the text says what the value is. Less than that is refused: 12345 must not read 123.
-  std::uint32_t mustFit = 0;
-  Report whenRefused = MAKE_NUMERIC_OUT_OF_RANGE(2);
-  Report whenCut;             // what is to be said when only the rest doesn't fit
-  bool wideMayBeCut = false;  // into wide characters, too
+  // The number of characters that must fit. A smaller buffer is an error: 12345 must not become 123.
+  std::uint32_t minLength = 0;
+  Report onRejection = MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
+  Report onTruncation;           // reported if at least minLength characters fit, but not all
+  bool canTruncateWide = false;  // whether truncation is also allowed for wide characters
   bool mayEndInPoint = false;
-  Report report;  // what is to be said in any case; not stored: there is no text
+  Report report;  // reported if the string fits; if `stored` is false, there is no string
 
   std::size_t GetLength() const { return std::size_t{length} + zeros; }
-  // How many characters go where there is room for so many, and what is to be said.
-  std::size_t Fit(std::size_t room, bool isWide, Report& out) const {
+  // Returns the number of characters to write when `available` characters fit, and sets `out` to the report.
+  std::size_t Fit(std::size_t available, bool isWide, Report& out) const {
     out = report;
-    return report.stored && GetLength() <= room ? GetLength() : Cut(room, isWide, out);
+    return report.stored && GetLength() <= available ? GetLength() : Truncate(available, isWide, out);
   }
-  // Writes the first characters as code units and returns their end.
+  // Writes the first `count` characters in `encoding` and returns the end of the output.
   std::byte* Write(std::size_t count, EncodingType encoding, std::byte* out) const;
 
  private:
-  std::size_t Cut(std::size_t room, bool isWide, Report& out) const;
+  std::size_t Truncate(std::size_t available, bool isWide, Report& out) const;
   char GetCharacter(std::size_t i) const {
     if (i >= zerosAt && i < zerosAt + zeros) return '0';
     return chars[first + (i < zerosAt ? i : i - zeros)];
   }
 };
 
-// A floating point number, with the digits that `write` writes. It returns their count.
+// Formats a floating-point number. `write` writes a finite value and returns the number of characters.
 FormattedText FormatFloatingPoint(double value, std::size_t (*write)(double value, char* out));
 FormattedText FormatInteger(std::int64_t value);
 FormattedText FormatInteger(std::uint64_t value);
@@ -61,7 +62,7 @@ inline FormattedText FormatValue(Bit value, const Format&) {
   return FormatInteger(std::uint64_t{value.value != 0});
 }
 FormattedText FormatValue(float value, const Format& format);   // 7 significant digits
-FormattedText FormatValue(double value, const Format& format);  // 15
+FormattedText FormatValue(double value, const Format& format);  // 15 significant digits
 FormattedText FormatValue(const TDWExactNumericType& value, const Format& format);
 FormattedText FormatValue(const TDWDate& value, const Format& format);
 FormattedText FormatValue(const TDWTime& value, const Format& format);
@@ -69,11 +70,11 @@ FormattedText FormatValue(const TDWTimestamp& value, const Format& format);
 FormattedText FormatValue(const IntervalFields& value, const Format& format);
 FormattedText FormatValue(const TDWGuid& value, const Format& format);
 
-// Writes the text, or as much of it as its policy allows, and a terminator. What is refused leaves an empty
-// text. `fullLength` becomes the length of the whole text in bytes, whatever was written.
+// Writes the string, truncated if that is necessary and allowed, and a null terminator. A rejected value
+// leaves an empty string. Sets `fullLength` to the untruncated length in bytes.
 Report PutText(const FormattedText& text, EncodingType encoding, Room target, std::int64_t& fullLength);
 
-// Writes ASCII characters as code units and returns their end.
+// Writes ASCII characters in `encoding` and returns the end of the output.
 std::byte* PutCharacters(std::byte* out, const char* chars, std::size_t count, EncodingType encoding);
 
 }  // namespace Kovra::Support

@@ -5,7 +5,7 @@
 namespace Kovra::Support {
 namespace {
 
-// 16 and more for what is no digit.
+// Returns the value of a hexadecimal digit, or 255 for any other character.
 constexpr std::uint8_t GetDigit(char c) {
   if (StringUtils::IsDigit(c)) return static_cast<std::uint8_t>(c - '0');
   const char lower = StringUtils::ToLower(c);
@@ -14,8 +14,8 @@ constexpr std::uint8_t GetDigit(char c) {
 
 }  // namespace
 
-std::byte* HexParser::Parse(std::string_view piece, std::byte* out) {
-  for (const char c : piece) {
+std::byte* HexParser::Parse(std::string_view part, std::byte* out) {
+  for (const char c : part) {
     if (c == ' ' && m_isFromApplication) {
       m_isAtEnd = true;
       continue;

@@ -6,25 +6,24 @@
 
 namespace Kovra::Support {
 
-// Reads bytes written as pairs of hexadecimal digits. The text may come in pieces that end anywhere: half a
-// pair or half a prefix waits for the next one. Blanks may only stand at the end, and an odd last digit
-// doesn't count.
+// Parses pairs of hexadecimal digits into bytes. The input may arrive in parts that end anywhere, even inside
+// a pair or the prefix. An unpaired last digit is ignored.
 class HexParser {
  public:
-  // An application may begin the text with 0x and end it with blanks.
+  // If `isFromApplication` is true, the input may start with "0x" and end with spaces.
   explicit HexParser(bool isFromApplication) : m_isFromApplication(isFromApplication) {}
 
-  // Writes the bytes of the next piece, at most half as many as it has characters and one more. Returns their
-  // end, or null if the text isn't hexadecimal.
-  std::byte* Parse(std::string_view piece, std::byte* out);
+  // Parses the next part and writes at most part.size() / 2 + 1 bytes. Returns the end of the output, or null
+  // if the input isn't hexadecimal.
+  std::byte* Parse(std::string_view part, std::byte* out);
 
  private:
   static constexpr std::uint8_t kNone = 16;
 
   bool m_isFromApplication;
-  bool m_isAtStart = true;  // a prefix may still come
-  bool m_isAtEnd = false;   // only blanks may
-  std::uint8_t m_high = kNone;
+  bool m_isAtStart = true;      // the "0x" prefix is still allowed
+  bool m_isAtEnd = false;       // a space was seen, so only spaces may follow
+  std::uint8_t m_high = kNone;  // the first digit of an incomplete pair
 };
 
 }  // namespace Kovra::Support

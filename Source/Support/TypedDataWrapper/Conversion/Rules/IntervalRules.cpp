@@ -8,7 +8,7 @@
 namespace Kovra::Support {
 namespace {
 
-// In months or seconds.
+// Returns the unit of a field in months (year-month fields) or seconds (day-time fields).
 constexpr std::uint64_t GetSize(IntervalField field) {
   constexpr std::uint64_t kSizes[] = {0, 12, 1, 86'400, 3'600, 60, 1};
   return kSizes[static_cast<int>(field)];
@@ -27,7 +27,7 @@ Report ConvertInterval(const IntervalFields& value, const IntervalFormat& from, 
   for (IntervalField field = from.GetLeading(); field <= from.GetTrailing(); field = GetNextField(field))
     rest += value[field] * GetSize(field);
 
-  // A fraction of a second or more counts as seconds; no valid value has one.
+  // A fraction of one second or more, which only an invalid value has, carries into the seconds.
   const std::uint64_t second = kPowersOfTen[from.precision];
   rest += value[IntervalField::Fraction] / second;
   std::uint64_t fraction = value[IntervalField::Fraction] % second;
@@ -54,7 +54,7 @@ Report ConvertInterval(const IntervalFields& value, const IntervalFormat& from, 
 }
 
 Report ConvertToInterval(const TDWExactNumericType& value, const IntervalFormat& to, IntervalFields& out) {
-  if (!value.IsValid() || !to.HasSingleField()) return MAKE_INTERVAL_FIELD_OVERFLOW(2);
+  if (!value.IsValid() || !to.HasSingleField()) return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
   const bool isNegative = !value.IsNonNegative();
   out = {.isNegative = isNegative};
   bool overflow = false;

@@ -9,8 +9,8 @@
 #include "Support/TypedDataWrapper/Conversion/Rules/Report.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 
-// How numbers of any kind become numbers of another kind. What doesn't fit is refused and what lies behind
-// the point is cut off, never rounded.
+// The rules for converting between numeric types. A value that is out of range is an error. Fractional digits
+// that an exact type cannot hold are truncated, never rounded.
 namespace Kovra::Support {
 
 // The value of a BIT: 0 or 1.
@@ -20,26 +20,26 @@ struct Bit {
 
 template <std::integral T, std::integral S>
 constexpr Report ConvertNumber(S value, T& out) {
-  if (std::cmp_greater(value, std::numeric_limits<T>::max())) return MAKE_NUMERIC_OUT_OF_RANGE(0);
-  if (std::cmp_less(value, std::numeric_limits<T>::min())) return MAKE_NUMERIC_OUT_OF_RANGE(1);
+  if (std::cmp_greater(value, std::numeric_limits<T>::max())) return MAKE_NUMERIC_OUT_OF_RANGE(kTooLarge);
+  if (std::cmp_less(value, std::numeric_limits<T>::min())) return MAKE_NUMERIC_OUT_OF_RANGE(kTooSmall);
   out = static_cast<T>(value);
   return {};
 }
 
-// The whole value must lie in the range: 127.5 is too large for a signed byte.
+// The range check includes the fraction: 127.5 is too large for a signed byte.
 template <std::integral T>
 Report ConvertNumber(double value, T& out) {
   constexpr int kDigits = std::numeric_limits<T>::digits;
   constexpr double kEnd = 2.0 * static_cast<double>(std::uint64_t{1} << (kDigits - 1));
-  if (std::isnan(value)) return MAKE_NUMERIC_OUT_OF_RANGE(2);
-  // The largest 64-bit integers have no double of their own: the next one is the end of the range.
-  if (kDigits > 53 ? value >= kEnd : value > kEnd - 1) return MAKE_NUMERIC_OUT_OF_RANGE(0);
-  if (value < static_cast<double>(std::numeric_limits<T>::min())) return MAKE_NUMERIC_OUT_OF_RANGE(1);
+  if (std::isnan(value)) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
+  // A double cannot represent the maximum of a 64-bit type, so compare with the next power of two.
+  if (kDigits > 53 ? value >= kEnd : value > kEnd - 1) return MAKE_NUMERIC_OUT_OF_RANGE(kTooLarge);
+  if (value < static_cast<double>(std::numeric_limits<T>::min())) return MAKE_NUMERIC_OUT_OF_RANGE(kTooSmall);
   out = static_cast<T>(value);
   return std::trunc(value) == value ? Report() : FractionalTruncation(value < 0);
 }
 
-// 64-bit integers reach a float by way of a double, others directly.
+// A 64-bit integer is converted to float through double; smaller integers are converted directly.
 template <std::floating_point T, std::integral S>
 constexpr Report ConvertNumber(S value, T& out) {
   if constexpr (sizeof(S) == 8)
@@ -49,13 +49,13 @@ constexpr Report ConvertNumber(S value, T& out) {
   return {};
 }
 
-// Every float fits a float, including the infinities, which the next rule would report.
+// This overload lets infinities pass, which the overload for double would report as out of range.
 constexpr Report ConvertNumber(float value, float& out) {
   out = value;
   return {};
 }
 
-// A value beyond the range of a float becomes an infinity and is reported.
+// A value that exceeds the range of float is stored as an infinity and reported as out of range.
 template <std::floating_point T>
 Report ConvertNumber(double value, T& out) {
   out = static_cast<T>(value);
@@ -68,7 +68,7 @@ Report ConvertNumber(double value, T& out) {
 template <class T>
 requires std::integral<T> || std::floating_point<T> Report ConvertNumber(const TDWExactNumericType& value,
                                                                          T& out) {
-  if (!value.IsValid()) return MAKE_NUMERIC_OUT_OF_RANGE(2);
+  if (!value.IsValid()) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   bool overflow = false;
   const T converted = value.Get<T>(overflow);
   if (overflow) return NumericOutOfRange(!value.IsNonNegative());
@@ -80,26 +80,27 @@ template <class S>
 Report ConvertNumber(const S& value, Bit& out) {
   std::uint8_t whole = 0;
   const Report report = ConvertNumber(value, whole);
-  if (report == FractionalTruncation(true)) return MAKE_NUMERIC_OUT_OF_RANGE(1);
-  if (report.stored && whole > 1) return MAKE_NUMERIC_OUT_OF_RANGE(0);
+  if (report == FractionalTruncation(true)) return MAKE_NUMERIC_OUT_OF_RANGE(kTooSmall);
+  if (report.stored && whole > 1) return MAKE_NUMERIC_OUT_OF_RANGE(kTooLarge);
   out.value = whole;
   return report;
 }
 
-// What fits a NUMERIC(precision, scale). Which digits count depends on where the number comes from.
+// The limits of a NUMERIC(precision, scale) target. Format decides from the source type which limits apply.
 struct NumericFormat {
   std::int16_t precision = 38;
   std::int16_t scale = 0;
-  std::int16_t mostPrecision = 38;      // of the number once it has the scale
-  std::int16_t mostWholeDigits = 38;    // of the leading field of an interval
-  std::int16_t mostUntestedDigits = 0;  // a text of so few digits fits, whatever becomes of them
-  bool isRescaled = true;               // or whole numbers stay whole, whatever the scale
+  std::int16_t maxPrecision = 38;       // the maximum number of digits after rescaling
+  std::int16_t maxWholeDigits = 38;     // the maximum number of digits in an interval's leading field
+  std::int16_t maxUncheckedDigits = 0;  // a string with at most this many digits skips the precision check
+  bool isRescaled = true;               // if false, the value keeps its own scale
 };
 
-// Cuts the number to the scale.
+// Truncates `value` to the format's scale and checks its precision.
 Report FitNumeric(TDWExactNumericType& value, const NumericFormat& format);
 
-// A floating-point value counts as the shortest number that stands for it: 0.29, not 0.28999999999999998.
+// Converts a number to NUMERIC. A floating-point value uses its shortest decimal form: 0.29, not
+// 0.28999999999999998.
 template <class S>
 Report ConvertNumber(const S& value, const NumericFormat& format, TDWExactNumericType& out) {
   if constexpr (std::floating_point<S>) {

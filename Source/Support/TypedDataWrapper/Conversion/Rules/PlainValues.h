@@ -9,12 +9,12 @@
 #include "Support/TypedDataWrapper/Conversion/Rules/NumberRules.h"
 #include "Support/TypedDataWrapper/SqlValueTypes.h"
 
-// Conversion rules go from plain value to plain value: Bit, integers, float, double, TDWExactNumericType,
-// Text, Bytes, TDWDate, TDWTime, TDWTimestamp, IntervalFields and TDWGuid. How memory holds them is the
-// business of SqlEdge and CEdge.
+// The conversion rules operate on "plain values", which are independent of any buffer layout: Bit, the
+// integer types, float, double, TDWExactNumericType, Text, Bytes, TDWDate, TDWTime, TDWTimestamp,
+// IntervalFields and TDWGuid. SqlEdge and CEdge load them from buffers and store them there.
 namespace Kovra::Support {
 
-// What each C type is, from TDW_C_CHAR on.
+// The plain value of each C type, in the order of TDWType.
 using PlainCValues =
     std::tuple<Text, Bit, Text, Bytes, TDWExactNumericType, std::int8_t, std::uint8_t, std::int8_t,
                std::int64_t, std::uint64_t, std::int16_t, std::uint16_t, std::int16_t, std::int32_t,
@@ -36,12 +36,12 @@ requires(kType <= TDW_C_GUID) struct PlainValueOf<kType> {
   using Type = std::tuple_element_t<kType, PlainCValues>;
 };
 
-// The plain value that stands for a type, a C type or a SQL type. Families of converters are made for pairs
-// of these, so that types with the same values share one.
+// The plain value that represents a C type or SQL type. Converters are instantiated for pairs of plain
+// values, so types with the same plain value share their code.
 template <TDWType kType>
 using PlainValue = typename PlainValueOf<kType>::Type;
 
-// Reads a value from any address.
+// Reads a value from an address that may be unaligned.
 template <class T>
 T LoadAs(const void* source) {
   T value;
@@ -49,7 +49,7 @@ T LoadAs(const void* source) {
   return value;
 }
 
-// Those that lie in a buffer of any length.
+// Matches the variable-length plain values: character and binary data.
 template <class T>
 concept DataValue = std::same_as<T, Text> || std::same_as<T, Bytes>;
 

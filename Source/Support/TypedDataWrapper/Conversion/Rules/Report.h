@@ -4,10 +4,11 @@
 
 namespace Kovra::Support {
 
-// What can be said about a converted value. ConversionResult knows the message and the SQLSTATE of each.
+// The warnings and errors that a conversion can report. ConversionResult.cpp maps each to its SQLSTATE and
+// message.
 enum ResultKind : std::uint16_t {
   CONV_NONE,
-  CONV_FRACTIONAL_TRUNCATION,  // a warning, like the next one; the others are errors
+  CONV_FRACTIONAL_TRUNCATION,  // the first two conditions are warnings; the rest are errors
   CONV_STRING_RIGHT_TRUNCATION,
   CONV_STRING_RIGHT_TRUNCATION_ERROR,
   CONV_NUMERIC_OUT_OF_RANGE,
@@ -19,16 +20,21 @@ enum ResultKind : std::uint16_t {
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION,
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK,
   CONV_NULL_INDICATOR_NOT_SUPPLIED,
-  CONV_CUSTOM_STATE,  // a product's own result, which posts itself
+  CONV_CUSTOM_STATE,  // a driver's ConversionResult subclass, which overrides PostToDiagnostics
 };
 
-// What a conversion rule answers besides the value. It fits a register, so that a good value costs nothing.
+// The values of Report::info.
+inline constexpr std::uint8_t kTooLarge = 0;     // overflow above the maximum
+inline constexpr std::uint8_t kTooSmall = 1;     // overflow below the minimum
+inline constexpr std::uint8_t kRoundedUp = 0;    // a negative value was truncated toward zero
+inline constexpr std::uint8_t kRoundedDown = 1;  // a positive value was truncated toward zero
+inline constexpr std::uint8_t kNoDirection = 2;
+
+// The status that a conversion rule returns. It fits in a register, so the successful case is cheap.
 struct Report {
   ResultKind kind = CONV_NONE;
-  // The direction. After an overflow: 0 too large, 1 too small. After a truncation: 0 the kept value lies
-  // above the exact one (which is negative), 1 below. 2 is not known.
-  std::uint8_t info = 2;
-  bool stored = true;  // the target holds a value, whatever else is to be said
+  std::uint8_t info = kNoDirection;  // the direction of an overflow or truncation
+  bool stored = true;  // whether the target holds a value, which is possible even after an error
 
   constexpr bool IsGood() const { return kind == CONV_NONE; }
   constexpr bool IsError() const { return kind > CONV_STRING_RIGHT_TRUNCATION; }
@@ -44,19 +50,27 @@ constexpr Report MAKE_INTERVAL_FIELD_OVERFLOW(std::uint8_t info) {
 constexpr Report MAKE_FRACTIONAL_TRUNCATION(std::uint8_t info) { return {CONV_FRACTIONAL_TRUNCATION, info}; }
 constexpr Report MAKE_STRING_RIGHT_TRUNCATION() { return {CONV_STRING_RIGHT_TRUNCATION}; }
 constexpr Report MAKE_STRING_RIGHT_TRUNCATION_ERROR() {
-  return {CONV_STRING_RIGHT_TRUNCATION_ERROR, 2, false};
+  return {CONV_STRING_RIGHT_TRUNCATION_ERROR, kNoDirection, false};
 }
-constexpr Report MAKE_INVALID_LEADING_PRECISION() { return {CONV_INVALID_LEADING_PRECISION, 2, false}; }
-constexpr Report MAKE_DATETIME_FIELD_OVERFLOW() { return {CONV_DATETIME_FIELD_OVERFLOW, 2, false}; }
-constexpr Report MAKE_INVALID_CHAR_VALUE_FOR_CAST() { return {CONV_INVALID_CHAR_VALUE_FOR_CAST, 2, false}; }
+constexpr Report MAKE_INVALID_LEADING_PRECISION() {
+  return {CONV_INVALID_LEADING_PRECISION, kNoDirection, false};
+}
+constexpr Report MAKE_DATETIME_FIELD_OVERFLOW() {
+  return {CONV_DATETIME_FIELD_OVERFLOW, kNoDirection, false};
+}
+constexpr Report MAKE_INVALID_CHAR_VALUE_FOR_CAST() {
+  return {CONV_INVALID_CHAR_VALUE_FOR_CAST, kNoDirection, false};
+}
 
-// The same with the direction that follows from the sign of the source.
-constexpr Report NumericOutOfRange(bool isNegative) { return MAKE_NUMERIC_OUT_OF_RANGE(isNegative ? 1 : 0); }
+// These functions derive the direction from the sign of the source value.
+constexpr Report NumericOutOfRange(bool isNegative) {
+  return MAKE_NUMERIC_OUT_OF_RANGE(isNegative ? kTooSmall : kTooLarge);
+}
 constexpr Report IntervalFieldOverflow(bool isNegative) {
-  return MAKE_INTERVAL_FIELD_OVERFLOW(isNegative ? 1 : 0);
+  return MAKE_INTERVAL_FIELD_OVERFLOW(isNegative ? kTooSmall : kTooLarge);
 }
 constexpr Report FractionalTruncation(bool isNegative) {
-  return MAKE_FRACTIONAL_TRUNCATION(isNegative ? 0 : 1);
+  return MAKE_FRACTIONAL_TRUNCATION(isNegative ? kRoundedUp : kRoundedDown);
 }
 
 }  // namespace Kovra::Support

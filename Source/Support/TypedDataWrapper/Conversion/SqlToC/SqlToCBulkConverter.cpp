@@ -51,8 +51,8 @@ bool SqlToCBulkConverterBase::HasValue(std::int32_t& length, std::byte* lengthTa
   return true;
 }
 
-void SqlToCBulkConverterBase::Tell(Report report, bool goesOn, IBulkConversionListener& listener) {
-  if (report.IsGood() && goesOn) report = MAKE_STRING_RIGHT_TRUNCATION();
+void SqlToCBulkConverterBase::PostResult(Report report, bool isPartial, IBulkConversionListener& listener) {
+  if (report.IsGood() && isPartial) report = MAKE_STRING_RIGHT_TRUNCATION();
   if (!report.IsGood()) listener.Post(*ConversionResult::Get(report));
 }
 

@@ -9,17 +9,19 @@
 
 namespace Kovra::Support {
 
-// The part that is the same for all functors: where rows are, and what happens seldom.
+// The non-template part of SqlToCBulkConverter: it decodes the source layout and handles NULL, warnings and
+// errors.
 class SqlToCBulkConverterBase : public ISqlToCBulkConverter {
  public:
   std::uint32_t Convert(const SqlToCBulkSource& source, const BulkTarget& target,
                         IBulkConversionListener& listener) final;
 
  protected:
+  // A view of the source column that covers both standard layouts.
   struct Rows {
     const std::byte* data;
     std::ptrdiff_t dataStride;
-    bool arePointers;  // `data` has the addresses of the values
+    bool arePointers;  // `data` holds pointers to the values instead of the values
     const std::byte* lengths;
     std::ptrdiff_t lengthStride;
     std::uint32_t count;
@@ -27,18 +29,19 @@ class SqlToCBulkConverterBase : public ISqlToCBulkConverter {
 
   virtual std::uint32_t ConvertRows(const Rows& rows, const BulkTarget& target,
                                     IBulkConversionListener& listener) = 0;
-  // For the layouts of a data source's own. Throws an InvalidOperationException.
+  // Converts a source with a custom layout. The default implementation throws InvalidOperationException.
   virtual std::uint32_t ConvertCustom(const SqlToCBulkSource& source, const BulkTarget& target,
                                       IBulkConversionListener& listener);
 
   static void WriteLength(std::byte* target, SQLLEN length) { std::memcpy(target, &length, sizeof length); }
-  // For a negative length. False when there is no value to convert; otherwise `length` becomes that of the
-  // part that is there.
+  // Handles a negative source length. Returns false for NULL and for error markers. For a partial value,
+  // makes `length` positive and returns true.
   static bool HasValue(std::int32_t& length, std::byte* lengthTarget, IBulkConversionListener& listener);
-  static void Tell(Report report, bool goesOn, IBulkConversionListener& listener);
+  // Posts the report, or a truncation warning if the report is good but the value is partial.
+  static void PostResult(Report report, bool isPartial, IBulkConversionListener& listener);
 };
 
-// Converts column by column with the functor that also serves single values.
+// Converts a column in a loop, with the same functor that SqlToCConverter uses for single values.
 template <class Functor>
 class SqlToCBulkConverter : public SqlToCBulkConverterBase {
  public:
@@ -66,7 +69,7 @@ class SqlToCBulkConverter : public SqlToCBulkConverterBase {
             m_functor(value, static_cast<std::size_t>(length), Room(out, target.capacity), fullLength);
         WriteLength(lengthOut, fullLength);
         if (isSpecial || !report.IsGood()) [[unlikely]]
-          Tell(report, isSpecial && Functor::kHasSize, listener);
+          PostResult(report, isSpecial && Functor::kHasSize, listener);
       }
       source += rows.dataStride;
       lengths += rows.lengthStride;

@@ -13,7 +13,7 @@
 
 namespace Kovra::Support {
 
-// Converts value by value: the functor does the work, this adds NULL and the holders.
+// Converts fetched values one at a time. It handles NULL and passes every other value to the functor.
 template <class Functor>
 class SqlToCConverter final : public ISqlToCConverter {
  public:
@@ -24,8 +24,8 @@ class SqlToCConverter final : public ISqlToCConverter {
     target.SetNull(source.IsNull());
     if (source.IsNull()) return nullptr;
     std::int64_t fullLength = 0;
-    const Room room(target.GetValue(), static_cast<std::int64_t>(target.GetMetadata().GetBufferLength()));
-    const Report report = m_functor(source.GetBuffer(), source.GetLength(), room, fullLength);
+    const Room buffer(target.GetValue(), static_cast<std::int64_t>(target.GetMetadata().GetBufferLength()));
+    const Report report = m_functor(source.GetBuffer(), source.GetLength(), buffer, fullLength);
     target.SetConvertedLength(static_cast<std::size_t>(fullLength));
     return report.IsGood() ? nullptr : ConversionResult::Get(report);
   }
@@ -34,16 +34,17 @@ class SqlToCConverter final : public ISqlToCConverter {
   Functor m_functor;
 };
 
-// What makes the converters of one pair of types, for single values and for columns.
+// The factory functions for the single-value and bulk converters of one pair of types.
 struct SqlToCCreator {
   template <class Converter>
   using Function = OwningPtr<Converter> (*)(const SqlTypeMetadata&, const SqlCTypeMetadata&);
 
-  Function<ISqlToCConverter> create = nullptr;  // null: the pair isn't supported
+  Function<ISqlToCConverter> create = nullptr;  // null if the conversion is unsupported
   Function<ISqlToCBulkConverter> createBulk = nullptr;
 };
 
-// For one SQL type, those of each C type. Each family of types instantiates it in a source file of its own.
+// SqlToCCreators holds the factory functions for one SQL type, indexed by C type. The From*.cpp files
+// instantiate GetSqlToCCreators, so that the converters compile in parallel.
 using SqlToCCreators = std::array<SqlToCCreator, TDW_C_GUID + 1>;
 
 template <TDWType kSqlType>

@@ -12,6 +12,8 @@ OwningPtr<Interface> CreateConverter(const SqlTypeMetadata& source, const SqlCTy
   return std::make_unique<Converter>(source, target);
 }
 
+// Returns the converter factory functions for a pair of types; they are null if the conversion is
+// unsupported.
 template <TDWType kSqlType, TDWType kCType>
 constexpr SqlToCCreator MakeSqlToCCreator() {
   if constexpr ((GetCTypesOf(kSqlType) >> kCType & 1) != 0) {

@@ -14,17 +14,17 @@
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
-// Functors convert the values of one column into buffers of one C type. They are made when the column is
-// bound, know neither NULL nor listeners and always start at the beginning of the value.
+// The functors that convert one non-NULL SQL value into an application's buffer. SqlToCConverter and
+// SqlToCBulkConverter both call them through this signature:
 //
-//   Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength);
+//   Report operator()(const void* source, std::size_t size, TargetBuffer target, std::int64_t& fullLength);
 //
-// `size` is that of text and bytes; other values have their own. Text and bytes keep to the room that there
-// is; a C type of fixed size always has its own. `fullLength` becomes the length of the whole value in bytes,
-// without a terminator. Functors for which `size` matters have kHasSize set.
+// `size` is the length of the source in bytes; only functors that set kHasSize use it. Character and binary
+// output is limited to the capacity of `target`, while a fixed-size C type ignores the capacity. `fullLength`
+// receives the untruncated length in bytes, without a terminator.
 namespace Kovra::Support {
 
-// Between plain values of the kinds Source and Target.
+// Converts the plain value Source to the plain value Target.
 template <class Source, class Target>
 class ValueFunctor {
  public:
@@ -45,15 +45,15 @@ class ValueFunctor {
       const Report report = Convert(value, m_format, out);
       fullLength = CEdge<Target>::kSize;
       if (!report.IsGood()) [[unlikely]]
-        return Tell(report, out, target);
+        return HandleReport(report, out, target);
       if (target.data != nullptr) CEdge<Target>::Store(out, m_format, target.data);
       return {};
     }
   }
 
  private:
-  // For a value with something to be said about it, which may be that there is none.
-  [[gnu::noinline]] Report Tell(Report report, Target value, Room target) const {
+  // Handles a warning or error. It is not inlined, which keeps the successful path short.
+  [[gnu::noinline]] Report HandleReport(Report report, Target value, Room target) const {
     report = m_format.Judge(report);
     if (target.data == nullptr) return report;
     if (report.stored)
@@ -63,7 +63,8 @@ class ValueFunctor {
     return report;
   }
 
-  // So that no field of an older value stays. What was a number keeps its sign.
+  // Zeroes an interval after an error, so that no field of a previous value remains. The type and sign are
+  // still set, unless the source is a string.
   void ClearInterval(bool isNegative, void* target) const {
     if (std::same_as<Source, Text>)
       std::memset(target, 0, CEdge<IntervalFields>::kSize);
@@ -74,7 +75,7 @@ class ValueFunctor {
   Format m_format;
 };
 
-// Between text and bytes.
+// Converts character or binary data to character or binary data.
 class DataFunctor {
  public:
   static constexpr bool kHasSize = true;

@@ -5,7 +5,7 @@
 
 #include "Support/TypedDataWrapper/TDWType.h"
 
-// Which C types the values of a SQL type can be fetched as.
+// Defines the supported conversions from SQL types to C types.
 namespace Kovra::Support {
 
 namespace SqlToCMatrix {
@@ -16,7 +16,7 @@ constexpr std::uint64_t MakeSet(Types... types) {
 }
 
 inline constexpr std::uint64_t kBytes =
-    MakeSet(TDW_C_CHAR, TDW_C_WCHAR, TDW_C_BINARY);  // everything has these
+    MakeSet(TDW_C_CHAR, TDW_C_WCHAR, TDW_C_BINARY);  // supported for every SQL type
 inline constexpr std::uint64_t kExact =
     MakeSet(TDW_C_NUMERIC, TDW_C_STINYINT, TDW_C_UTINYINT, TDW_C_SSHORT, TDW_C_USHORT, TDW_C_SLONG,
             TDW_C_ULONG, TDW_C_SBIGINT, TDW_C_UBIGINT);
@@ -32,7 +32,7 @@ inline constexpr std::uint64_t kNumbers =
 
 }  // namespace SqlToCMatrix
 
-// One bit for each C type.
+// Returns the set of C types that a SQL type can be fetched as, with one bit for each TDWType.
 constexpr std::uint64_t GetCTypesOf(TDWType sqlType) {
   using namespace SqlToCMatrix;
   switch (sqlType) {
@@ -93,6 +93,7 @@ constexpr std::uint64_t GetCTypesOf(TDWType sqlType) {
   }
 }
 
+// The total number of pairs guards against accidental changes to the matrix.
 static_assert([] {
   int pairs = 0;
   for (int type = TDW_SQL_CHAR; type <= TDW_SQL_GUID; ++type)

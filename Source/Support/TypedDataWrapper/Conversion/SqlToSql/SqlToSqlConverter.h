@@ -16,7 +16,7 @@
 
 namespace Kovra::Support {
 
-// Converts value by value: the functor does the work, this adds NULL.
+// Converts SQL values one at a time. It handles NULL and passes every other value to the functor.
 template <class Functor>
 class SqlToSqlConverter final : public ISqlToSqlConverter {
  public:
@@ -34,13 +34,15 @@ class SqlToSqlConverter final : public ISqlToSqlConverter {
   Functor m_functor;
 };
 
-// What SQL values can be. Types with the same plain value share their converters.
+// The distinct plain values of the SQL types, called "kinds" here. Types of the same kind share their
+// converters.
 using SqlValueKinds =
     std::tuple<Text, Bytes, Bit, std::int8_t, std::uint8_t, std::int16_t, std::uint16_t, std::int32_t,
                std::uint32_t, std::int64_t, std::uint64_t, TDWExactNumericType, float, double, TDWDate,
                TDWTime, TDWTimestamp, IntervalFields, TDWGuid>;
 inline constexpr std::size_t kSqlValueKindCount = std::tuple_size_v<SqlValueKinds>;
 
+// The index of a plain value in SqlValueKinds.
 template <class Value>
 inline constexpr std::size_t kSqlValueKind = []<std::size_t... I>(std::index_sequence<I...>) {
   static_assert((std::same_as<Value, std::tuple_element_t<I, SqlValueKinds>> + ...) == 1);
@@ -48,14 +50,15 @@ inline constexpr std::size_t kSqlValueKind = []<std::size_t... I>(std::index_seq
 }
 (std::make_index_sequence<kSqlValueKindCount>());
 
-// That of each type from TDW_SQL_CHAR on.
+// The kind of each SQL type, indexed from TDW_SQL_CHAR.
 inline constexpr auto kSqlValueKindOfType = []<int... kType>(std::integer_sequence<int, kType...>) {
   return std::array{kSqlValueKind<PlainValue<static_cast<TDWType>(TDW_SQL_CHAR + kType)>>...};
 }
 (std::make_integer_sequence<int, TDW_SQL_GUID - TDW_SQL_CHAR + 1>());
 
-// For one kind of source, what makes the converter to each kind of target; null where no types need it. Each
-// family of kinds instantiates it in a source file of its own.
+// SqlToSqlCreators holds the converter factory functions for one source kind, indexed by target kind. An
+// entry is null if no supported conversion needs it. The From*.cpp files instantiate GetSqlToSqlCreators, so
+// that the converters compile in parallel.
 using SqlToSqlCreator = OwningPtr<ISqlToSqlConverter> (*)(const SqlTypeMetadata&, const SqlTypeMetadata&);
 using SqlToSqlCreators = std::array<SqlToSqlCreator, kSqlValueKindCount>;
 

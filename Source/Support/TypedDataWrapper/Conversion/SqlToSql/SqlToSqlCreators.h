@@ -11,7 +11,7 @@ OwningPtr<ISqlToSqlConverter> CreateSqlToSqlConverter(const SqlTypeMetadata& sou
   return std::make_unique<SqlToSqlConverter<Functor>>(source, target);
 }
 
-// Whether the matrix has types of these kinds that are not always refused.
+// Returns true if some pair of types of these kinds has a conversion that can succeed.
 constexpr bool AreKindsConvertible(std::size_t source, std::size_t target) {
   for (std::size_t from = 0; from < kSqlValueKindOfType.size(); ++from) {
     if (kSqlValueKindOfType[from] != source) continue;

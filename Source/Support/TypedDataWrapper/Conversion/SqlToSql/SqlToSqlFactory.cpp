@@ -1,11 +1,12 @@
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlConverter.h"
 
-// Apart from the rest of the factory, so that only those who convert such values have the converters.
+// This part of SqlConverterFactory is in its own file, so that only programs that use the SQL-to-SQL
+// converters link them.
 namespace Kovra::Support {
 namespace {
 
-// Always answers the same, to NULL as well, and leaves the target as it is.
+// Returns the same error for every value, including NULL, and leaves the target unchanged.
 class RefusingSqlToSqlConverter final : public ISqlToSqlConverter {
  public:
   explicit RefusingSqlToSqlConverter(Report report) : m_result(ConversionResult::Get(report)) {}
@@ -17,8 +18,8 @@ class RefusingSqlToSqlConverter final : public ISqlToSqlConverter {
 
 OwningPtr<ISqlToSqlConverter> CreateRefusingConverter(const SqlTypeMetadata& source, const SqlTypeMetadata&) {
   return std::make_unique<RefusingSqlToSqlConverter>(
-      source.IsIntervalType() ? Report{CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, 2, false}
-                              : MAKE_INTERVAL_FIELD_OVERFLOW(2));
+      source.IsIntervalType() ? Report{CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, kNoDirection, false}
+                              : MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection));
 }
 
 SqlToSqlCreator FindSqlToSqlCreator(TDWType source, TDWType target) {

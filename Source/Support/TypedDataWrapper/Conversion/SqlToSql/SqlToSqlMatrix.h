@@ -5,14 +5,14 @@
 
 #include "Support/TypedDataWrapper/Conversion/SqlTypeSets.h"
 
-// Which SQL types the values of a SQL type can become.
+// Defines the supported conversions between SQL types.
 namespace Kovra::Support {
 
-// A set, as in SqlTypeSets.h.
+// Returns the set of SQL types (see SqlTypeSets.h) that `sqlType` can be converted to.
 constexpr std::uint64_t GetSqlTargetsOf(TDWType sqlType) {
   using namespace SqlTypeSets;
   constexpr struct {
-    std::uint64_t sources, targets;  // besides text and bytes
+    std::uint64_t sources, targets;  // the character and binary types are always targets too
   } kRows[] = {
       {kText, kAll},
       {kBytes, 0},
@@ -33,13 +33,15 @@ constexpr bool IsSqlTargetOf(TDWType source, TDWType target) {
   return (GetSqlTargetsOf(source) & SqlTypeSets::MakeSet(target)) != 0;
 }
 
-// Numbers and intervals of several fields never become each other, though there is a converter that says so.
+// Returns the targets for which a converter exists but always reports an error. These are the conversions
+// between numbers and multi-field intervals.
 constexpr std::uint64_t GetRefusedTargetsOf(TDWType sqlType) {
   using namespace SqlTypeSets;
   if ((kNumbers & MakeSet(sqlType)) != 0) return kIntervals & ~kSingleFields;
   return (kIntervals & ~kSingleFields & MakeSet(sqlType)) != 0 ? kExact : 0;
 }
 
+// The total number of pairs guards against accidental changes to the matrix.
 static_assert([] {
   int pairs = 0, refusedPairs = 0;
   for (int type = TDW_SQL_CHAR; type <= TDW_SQL_GUID; ++type) {
