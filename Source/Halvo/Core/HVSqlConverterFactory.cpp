@@ -16,14 +16,14 @@ class DoubleToTextFunctor {
   DoubleToTextFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
       : m_format(source, target, Direction::SqlToC) {}
 
-  Report operator()(const void* source, std::size_t, Room target, std::int64_t& fullLength) const {
+  Report operator()(const void* source, std::size_t, TargetBuffer target, std::int64_t& fullLength) const {
     const auto write = [](double value, char* out) {
       constexpr std::size_t kLongest = 24;
       return static_cast<std::size_t>(
           std::to_chars(out, out + kLongest, value, std::chars_format::general, 16).ptr - out);
     };
-    return m_format.Judge(PutText(FormatFloatingPoint(*static_cast<const double*>(source), write),
-                                  m_format.targetEncoding, target, fullLength));
+    return m_format.Classify(PutText(FormatFloatingPoint(*static_cast<const double*>(source), write),
+                                     m_format.targetEncoding, target, fullLength));
   }
 
  private:

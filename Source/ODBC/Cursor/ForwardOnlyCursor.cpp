@@ -415,8 +415,8 @@ inline void ForwardOnlyCursor::WriteWholeValue(Reader& reader, SQLUSMALLINT numb
     result->PostToDiagnostics(m_diagnostics, number, 1, true);
 }
 
-inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMALLINT number, Room buffer,
-                                                        SQLLEN* lengthOrIndicator) {
+inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMALLINT number,
+                                                        TargetBuffer buffer, SQLLEN* lengthOrIndicator) {
   SimpleDataRetriever& retriever = reader.retriever;
   const bool isBegun = number == m_readColumn;
   // Without room for anything the application asks for the length only, and the value stays unread.
@@ -429,7 +429,7 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
     WriteWholeValue(reader, number, isMeasuring ? nullptr : buffer.data, lengthOrIndicator);
     hasMore = isMeasuring && !value.IsNull() && retriever.GetWrittenLength() > 0;
   } else {
-    const DataWriter::Piece part =
+    const DataWriter::Part part =
         isBegun ? reader.pieces->WriteNextPart(buffer)
                 : reader.pieces->WriteFirstPart(value.GetBuffer(), value.GetLength(), buffer);
     hasMore = part.hasMore;

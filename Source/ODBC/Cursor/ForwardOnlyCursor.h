@@ -152,7 +152,8 @@ class ForwardOnlyCursor : private IBulkRowset {
   void CheckForGetDataErrors(SQLUSMALLINT column) const;
   Reader& PrepareReader(SQLUSMALLINT column, SQLSMALLINT cType, const AppDescriptor& ard);
   void WriteWholeValue(Reader& reader, SQLUSMALLINT column, std::byte* data, SQLLEN* lengthOrIndicator);
-  SQLRETURN GetVariableSizeData(Reader& reader, SQLUSMALLINT column, Room buffer, SQLLEN* lengthOrIndicator);
+  SQLRETURN GetVariableSizeData(Reader& reader, SQLUSMALLINT column, TargetBuffer buffer,
+                                SQLLEN* lengthOrIndicator);
 
   DSI::IStatement& m_statement;
   DSI::IResult& m_result;

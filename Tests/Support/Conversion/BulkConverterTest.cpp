@@ -89,7 +89,7 @@ TEST_F(BulkConverterTest, HonorsStridesAndAdvancesTheRowCounter) {
 struct FailingFunctor {
   static constexpr bool kHasSize = true;
   FailingFunctor(const SqlTypeMetadata&, const SqlCTypeMetadata&) {}
-  Report operator()(const void* source, std::size_t, Room target, std::int64_t& fullLength) {
+  Report operator()(const void* source, std::size_t, TargetBuffer target, std::int64_t& fullLength) {
     if (!source) throw std::runtime_error("no value");
     std::memcpy(target.data, source, fullLength = 2);
     return {};

@@ -28,7 +28,7 @@ std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t c
   std::string joined;
   for (bool hasMore = true; hasMore;) {
     std::string buffer(capacity + 1, '#');
-    const Room target(buffer.data(), static_cast<std::int64_t>(capacity));
+    const TargetBuffer target(buffer.data(), static_cast<std::int64_t>(capacity));
     const auto part = joined.empty() ? writer.WriteFirstPart(text.data(), text.size(), target)
                                      : writer.WriteNextPart(target);
     hasMore = part.hasMore;

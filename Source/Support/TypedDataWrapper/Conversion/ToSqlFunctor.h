@@ -25,7 +25,7 @@ class ToSqlFunctor {
   Report operator()(const void* source, std::size_t size, SqlData& target) const {
     const Source value = Edge<Source>::Load(source, size, m_format);
     if constexpr (std::same_as<Target, Text>) {
-      return m_format.Judge(StoreText(FormatValue(value, m_format), m_format, target));
+      return m_format.Classify(StoreText(FormatValue(value, m_format), m_format, target));
     } else if constexpr (std::same_as<Target, Bytes>) {
       if constexpr (std::same_as<Source, Text>)
         return StoreHexText(value, m_format, target);
@@ -40,7 +40,7 @@ class ToSqlFunctor {
       }
       if (report.stored) SqlEdge<Target>::Store(out, m_format, target.GetBuffer());
       target.SetConvertedLength(target.GetLength());
-      return m_format.Judge(report);
+      return m_format.Classify(report);
     }
   }
 

@@ -113,7 +113,7 @@ void DataWriter::Start(const void* data, std::size_t size) {
 
 // Re-encodes the whole value with the stateless transcoder, which is faster than the stream converter.
 // Returns false if that is impossible, for example because the value doesn't fit.
-inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
+inline bool DataWriter::RecodeAtOnce(TargetBuffer target, std::size_t& length) {
   if (!m_transcoder || !m_isAtStart || !FitsTerminator(target)) return false;
   const auto* const text = reinterpret_cast<const unsigned char*>(m_rest.data());
   auto* const buffer = reinterpret_cast<unsigned char*>(target.data);
@@ -125,7 +125,7 @@ inline bool DataWriter::RecodeAtOnce(Room target, std::size_t& length) {
   return true;
 }
 
-inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
+inline DataWriter::Part DataWriter::Write(TargetBuffer target, bool fillsTarget) {
   if (target.data == nullptr) return {0, HasMore()};
   std::size_t length;
   if (m_kind == Kind::Copy) {
@@ -140,9 +140,9 @@ inline DataWriter::Piece DataWriter::Write(Room target, bool fillsTarget) {
 }
 
 // ODBC requires that the two hexadecimal digits of a byte stay together.
-DataWriter::Piece DataWriter::WriteNextPart(Room target) { return Write(target, m_kind != Kind::Hex); }
+DataWriter::Part DataWriter::WriteNextPart(TargetBuffer target) { return Write(target, m_kind != Kind::Hex); }
 
-DataWriter::Piece DataWriter::WritePrefix(const void* data, std::size_t size, Room target) {
+DataWriter::Part DataWriter::WritePrefix(const void* data, std::size_t size, TargetBuffer target) {
   if (m_kind == Kind::Recode) {
     Start(data, size);
     return Write(target, false);
@@ -162,10 +162,10 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
 
 // This runs for every fetched string that is re-encoded. Flattening it saves 7% of the instructions for a
 // short string.
-[[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, Room target,
+[[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, TargetBuffer target,
                                                  std::int64_t& fullLength) {
   Start(data, size);
-  const Piece part = Write(target, false);
+  const Part part = Write(target, false);
   fullLength = static_cast<std::int64_t>(part.length + (part.hasMore ? MeasureRest() : 0));
   const bool isWhole = target.data == nullptr || (!part.hasMore && FitsTerminator(target));
   return isWhole ? Report() : MAKE_STRING_RIGHT_TRUNCATION();

@@ -10,7 +10,7 @@
 #include "Support/EncodingType.h"
 #include "Support/OwningPtr.h"
 #include "Support/PlatformAbstraction/ICU/StreamConverter.h"
-#include "Support/TypedDataWrapper/Conversion/Edges/Room.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/TargetBuffer.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/Report.h"
 
 namespace Kovra::Support {
@@ -32,7 +32,7 @@ class DataWriter {
 
   // Writes as much of the value as fits and reports any truncation. Sets `fullLength` to the untruncated
   // length in bytes, without a terminator. Throws ErrorException if the data is invalid in its encoding.
-  Report WriteWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength) {
+  Report WriteWhole(const void* data, std::size_t size, TargetBuffer target, std::int64_t& fullLength) {
     if (!CanCopyAtOnce(size, target)) return ConvertWhole(data, size, target, fullLength);
     fullLength = static_cast<std::int64_t>(size);
     CopyAtOnce(data, size, target);
@@ -42,14 +42,14 @@ class DataWriter {
   // Returns the converted length of the whole value in bytes, without a terminator.
   std::size_t Measure(const void* data, std::size_t size);
 
-  struct Piece {
+  struct Part {
     std::size_t length;  // in bytes, without the terminator
     bool hasMore;
   };
   // Starts a new value and writes its first part. `data` must stay valid until the last part is written.
   // Applications assume that every part but the last fills their buffer, so a character may be split between
   // two parts.
-  Piece WriteFirstPart(const void* data, std::size_t size, Room target) {
+  Part WriteFirstPart(const void* data, std::size_t size, TargetBuffer target) {
     if (CanCopyAtOnce(size, target)) {
       CopyAtOnce(data, size, target);
       return {size, false};
@@ -59,35 +59,35 @@ class DataWriter {
   }
   // Writes the next part of the current value. After an encoding error, every further call throws the same
   // error.
-  Piece WriteNextPart(Room target);
+  Part WriteNextPart(TargetBuffer target);
 
   // Writes as much of a value as fits, without measuring the rest. Unless the writer re-encodes, several
   // threads may call WritePrefix and Measure concurrently.
-  Piece WritePrefix(const void* data, std::size_t size, Room target);
+  Part WritePrefix(const void* data, std::size_t size, TargetBuffer target);
 
  private:
   enum class Kind : std::uint8_t { Copy, Hex, Recode };
 
   // Returns true if the fast path applies: the data needs no conversion and fits with its terminator.
-  bool CanCopyAtOnce(std::size_t size, Room target) const {
+  bool CanCopyAtOnce(std::size_t size, TargetBuffer target) const {
     return m_copiesBytes && size < target.capacity && target.data != nullptr;
   }
-  void CopyAtOnce(const void* data, std::size_t size, Room target) const {
+  void CopyAtOnce(const void* data, std::size_t size, TargetBuffer target) const {
     if (m_isTerminated) target.data[size] = std::byte();
     std::memcpy(target.data, data, size);
   }
 
-  bool FitsTerminator(Room target) const { return !m_isTerminated || target.capacity >= m_unitSize; }
+  bool FitsTerminator(TargetBuffer target) const { return !m_isTerminated || target.capacity >= m_unitSize; }
   // Returns the number of bytes available for data: the capacity in whole code units, less the terminator.
-  std::size_t GetAvailableBytes(Room target) const {
+  std::size_t GetAvailableBytes(TargetBuffer target) const {
     const std::size_t capacity = target.capacity & ~(m_unitSize - 1);
     return m_isTerminated && capacity > 0 ? capacity - m_unitSize : capacity;
   }
-  void Terminate(std::byte* end, Room target) const {
+  void Terminate(std::byte* end, TargetBuffer target) const {
     if (!m_isTerminated || target.capacity < m_unitSize) return;
     for (std::size_t i = 0; i < m_unitSize; ++i) end[i] = std::byte();
   }
-  std::size_t Copy(std::span<const std::byte> data, Room target) const {
+  std::size_t Copy(std::span<const std::byte> data, TargetBuffer target) const {
     const std::size_t length = std::min(GetAvailableBytes(target), data.size());
     if (length > 0) std::memcpy(target.data, data.data(), length);
     Terminate(target.data + length, target);
@@ -96,12 +96,12 @@ class DataWriter {
 
   void Start(const void* data, std::size_t size);
   bool HasMore() const { return !m_rest.empty() || !m_carryOver.empty(); }
-  Report ConvertWhole(const void* data, std::size_t size, Room target, std::int64_t& fullLength);
+  Report ConvertWhole(const void* data, std::size_t size, TargetBuffer target, std::int64_t& fullLength);
   std::size_t MeasureRest();
-  Piece Write(Room target, bool fillsTarget);
+  Part Write(TargetBuffer target, bool fillsTarget);
   std::size_t WriteConverted(std::byte* target, std::size_t available, bool fillsTarget);
   std::size_t Convert(std::byte* target, std::size_t available);
-  bool RecodeAtOnce(Room target, std::size_t& length);
+  bool RecodeAtOnce(TargetBuffer target, std::size_t& length);
   std::size_t Recode(std::byte* target, std::size_t available);
   std::size_t WriteDigits(std::byte* target, std::size_t available);
   std::size_t PutDigits(std::span<const std::byte> bytes, std::byte* target, std::size_t available) const;

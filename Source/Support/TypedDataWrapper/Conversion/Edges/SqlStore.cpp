@@ -62,7 +62,7 @@ Report StoreText(const FormattedText& text, const Format& format, SqlData& targe
 
 Report StoreData(DataWriter& writer, const void* data, std::size_t size, const Format& format,
                  SqlData& target) {
-  DataWriter::Piece part{};
+  DataWriter::Part part{};
   // The shift sequences of a stateful encoding can exceed GetMaxLength, so retry with a larger buffer.
   for (std::size_t capacity = writer.GetMaxLength(size);; capacity *= 2) {
     target.SetLength(capacity);

@@ -74,7 +74,7 @@ Report Convert(const Bytes& image, const Format&, TDWGuid& out) {
   return reader.TakeFlag(out.isValid);
 }
 
-Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength) {
+Report PutImage(const BinaryImage& image, TargetBuffer target, std::int64_t& fullLength) {
   fullLength = static_cast<std::int64_t>(image.GetSize());
   if (target.data == nullptr) return {};
   if (target.capacity < image.GetSize()) return MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "Support/TypedDataWrapper/Conversion/Edges/Room.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/TargetBuffer.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/PlainValues.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
@@ -73,6 +73,6 @@ Report Convert(const Bytes& image, const Format& format, IntervalFields& out);
 Report Convert(const Bytes& image, const Format& format, TDWGuid& out);
 
 // Copies an image to an application's buffer. An image that doesn't fit is rejected, never truncated.
-Report PutImage(const BinaryImage& image, Room target, std::int64_t& fullLength);
+Report PutImage(const BinaryImage& image, TargetBuffer target, std::int64_t& fullLength);
 
 }  // namespace Kovra::Support

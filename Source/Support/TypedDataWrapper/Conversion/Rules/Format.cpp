@@ -171,7 +171,7 @@ void Format::InitSqlToSql(const TypeMetadata& source, const TypeMetadata& target
 
 // Replaces a fractional truncation with `lossKind`. If that is an overflow, the direction is inverted: a
 // value that was rounded down was too large.
-Report Format::JudgeLoss(Report report) const {
+Report Format::ClassifyLoss(Report report) const {
   if (lossKind == CONV_NONE) return {};
   const bool hasDirection = lossKind == CONV_NUMERIC_OUT_OF_RANGE || lossKind == CONV_INTERVAL_FIELD_OVERFLOW;
   const int info = hasDirection && report.info < kNoDirection ? 1 - report.info : kNoDirection;

@@ -31,9 +31,9 @@ struct Format {
 
   // Maps a rule's report to the condition that ODBC requires for this conversion. The rules report all lost
   // digits and fields as CONV_FRACTIONAL_TRUNCATION, which this function replaces with `lossKind`.
-  Report Judge(Report report) const {
+  Report Classify(Report report) const {
     const bool isLoss = report.kind == CONV_FRACTIONAL_TRUNCATION;
-    return isLoss && lossKind != CONV_FRACTIONAL_TRUNCATION ? JudgeLoss(report) : report;
+    return isLoss && lossKind != CONV_FRACTIONAL_TRUNCATION ? ClassifyLoss(report) : report;
   }
 
   Direction direction;
@@ -58,7 +58,7 @@ struct Format {
   void InitSqlToC(const TypeMetadata& source, const TypeMetadata& target);
   void InitCToSql(const TypeMetadata& source, const TypeMetadata& target);
   void InitSqlToSql(const TypeMetadata& source, const TypeMetadata& target);
-  Report JudgeLoss(Report report) const;
+  Report ClassifyLoss(Report report) const;
 };
 
 }  // namespace Kovra::Support

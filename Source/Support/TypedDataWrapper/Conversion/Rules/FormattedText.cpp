@@ -286,7 +286,8 @@ std::byte* FormattedText::Write(std::size_t count, EncodingType encoding, std::b
   return PutCharacters(out, text + before, after, encoding);
 }
 
-Report PutText(const FormattedText& text, EncodingType encoding, Room target, std::int64_t& fullLength) {
+Report PutText(const FormattedText& text, EncodingType encoding, TargetBuffer target,
+               std::int64_t& fullLength) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
   fullLength = static_cast<std::int64_t>(text.GetLength() * unitSize);
   if (target.data == nullptr) return text.report.IsError() ? text.report : Report();

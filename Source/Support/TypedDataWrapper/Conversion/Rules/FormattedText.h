@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "Support/EncodingType.h"
-#include "Support/TypedDataWrapper/Conversion/Edges/Room.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/TargetBuffer.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/Format.h"
 #include "Support/TypedDataWrapper/Conversion/Rules/Report.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
@@ -72,7 +72,8 @@ FormattedText FormatValue(const TDWGuid& value, const Format& format);
 
 // Writes the string, truncated if that is necessary and allowed, and a null terminator. A rejected value
 // leaves an empty string. Sets `fullLength` to the untruncated length in bytes.
-Report PutText(const FormattedText& text, EncodingType encoding, Room target, std::int64_t& fullLength);
+Report PutText(const FormattedText& text, EncodingType encoding, TargetBuffer target,
+               std::int64_t& fullLength);
 
 // Writes ASCII characters in `encoding` and returns the end of the output.
 std::byte* PutCharacters(std::byte* out, const char* chars, std::size_t count, EncodingType encoding);

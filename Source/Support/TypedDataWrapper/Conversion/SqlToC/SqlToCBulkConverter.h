@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "Support/TypedDataWrapper/Conversion/Edges/Room.h"
+#include "Support/TypedDataWrapper/Conversion/Edges/TargetBuffer.h"
 #include "Support/TypedDataWrapper/Conversion/ISqlToCBulkConverter.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadata.h"
@@ -65,8 +65,8 @@ class SqlToCBulkConverter : public SqlToCBulkConverterBase {
         const void* value = source;
         if (rows.arePointers) std::memcpy(&value, source, sizeof value);
         std::int64_t fullLength = 0;
-        const Report report =
-            m_functor(value, static_cast<std::size_t>(length), Room(out, target.capacity), fullLength);
+        const Report report = m_functor(value, static_cast<std::size_t>(length),
+                                        TargetBuffer(out, target.capacity), fullLength);
         WriteLength(lengthOut, fullLength);
         if (isSpecial || !report.IsGood()) [[unlikely]]
           PostResult(report, isSpecial && Functor::kHasSize, listener);

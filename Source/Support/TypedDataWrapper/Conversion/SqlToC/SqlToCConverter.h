@@ -24,7 +24,8 @@ class SqlToCConverter final : public ISqlToCConverter {
     target.SetNull(source.IsNull());
     if (source.IsNull()) return nullptr;
     std::int64_t fullLength = 0;
-    const Room buffer(target.GetValue(), static_cast<std::int64_t>(target.GetMetadata().GetBufferLength()));
+    const TargetBuffer buffer(target.GetValue(),
+                              static_cast<std::int64_t>(target.GetMetadata().GetBufferLength()));
     const Report report = m_functor(source.GetBuffer(), source.GetLength(), buffer, fullLength);
     target.SetConvertedLength(static_cast<std::size_t>(fullLength));
     return report.IsGood() ? nullptr : ConversionResult::Get(report);

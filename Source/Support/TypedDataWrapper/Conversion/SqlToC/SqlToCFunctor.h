@@ -33,12 +33,13 @@ class ValueFunctor {
   ValueFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target)
       : m_format(source, target, Direction::SqlToC) {}
 
-  Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength) const {
+  Report operator()(const void* source, std::size_t size, TargetBuffer target,
+                    std::int64_t& fullLength) const {
     const Source value = SqlEdge<Source>::Load(source, size, m_format);
     if constexpr (std::same_as<Target, Bytes>) {
       return PutImage(BinaryImage(value, m_format), target, fullLength);
     } else if constexpr (std::same_as<Target, Text>) {
-      return m_format.Judge(
+      return m_format.Classify(
           PutText(FormatValue(value, m_format), m_format.targetEncoding, target, fullLength));
     } else {
       Target out{};
@@ -53,8 +54,8 @@ class ValueFunctor {
 
  private:
   // Handles a warning or error. It is not inlined, which keeps the successful path short.
-  [[gnu::noinline]] Report HandleReport(Report report, Target value, Room target) const {
-    report = m_format.Judge(report);
+  [[gnu::noinline]] Report HandleReport(Report report, Target value, TargetBuffer target) const {
+    report = m_format.Classify(report);
     if (target.data == nullptr) return report;
     if (report.stored)
       CEdge<Target>::Store(value, m_format, target.data);
@@ -82,7 +83,7 @@ class DataFunctor {
 
   DataFunctor(const SqlTypeMetadata& source, const SqlCTypeMetadata& target) : m_writer(source, target) {}
 
-  Report operator()(const void* source, std::size_t size, Room target, std::int64_t& fullLength) {
+  Report operator()(const void* source, std::size_t size, TargetBuffer target, std::int64_t& fullLength) {
     return m_writer.WriteWhole(source, size, target, fullLength);
   }
 

@@ -7,8 +7,8 @@ namespace Kovra::Support {
 
 // The buffer that a conversion writes to. If `data` is null, the conversion only computes the length. A
 // negative length, which an application can set, is treated as 0.
-struct Room {
-  constexpr Room(void* buffer, std::int64_t length)
+struct TargetBuffer {
+  constexpr TargetBuffer(void* buffer, std::int64_t length)
       : data(static_cast<std::byte*>(buffer)), capacity(length > 0 ? static_cast<std::size_t>(length) : 0) {}
 
   std::byte* data;
