@@ -51,8 +51,8 @@ AttributeData ValueIn::GetData(AttributeData::Type type) const {
 }
 
 bool TextOut::Write(const kovra_wstring& text) const {
-  if (m_kept) {
-    m_kept->text = text;
+  if (m_deferred) {
+    m_deferred->text = text;
     return true;
   }
   if (m_buffer && m_capacity < 0) kErrors.invalidLength.Throw();
@@ -68,17 +68,17 @@ bool TextOut::Write(const kovra_wstring& text) const {
 }
 
 void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
-  if (!Write(text)) diagnostics.PostWarning(kErrors.textCut);
+  if (!Write(text)) diagnostics.PostWarning(kErrors.stringTruncated);
 }
 
-void TextOut::WriteKept(const Kept& kept, DiagManager& diagnostics) const {
-  if (kept.text) Write(*kept.text, diagnostics);
-  if (kept.length) WriteLength(*kept.length);
+void TextOut::WriteDeferred(const Deferred& deferred, DiagManager& diagnostics) const {
+  if (deferred.text) Write(*deferred.text, diagnostics);
+  if (deferred.length) WriteLength(*deferred.length);
 }
 
 void TextOut::WriteLength(std::size_t length) const {
-  if (m_kept) {
-    m_kept->length = length;
+  if (m_deferred) {
+    m_deferred->length = length;
     return;
   }
   if (!m_length) return;

@@ -80,12 +80,12 @@ class TextOut {
   bool Write(const kovra_wstring& text) const;  // without a diagnostic: false if the text had to be cut
 
   // Lets a text wait until the application wants it: what is written from now on is kept instead.
-  struct Kept {
+  struct Deferred {
     std::optional<kovra_wstring> text;
     std::optional<std::size_t> length;
   };
-  void Keep(Kept& target) { m_kept = &target; }
-  void WriteKept(const Kept& kept, DiagManager& diagnostics) const;
+  void DeferTo(Deferred& target) { m_deferred = &target; }
+  void WriteDeferred(const Deferred& deferred, DiagManager& diagnostics) const;
 
   void SetAnsiEncoding(EncodingType encoding) { m_ansiEncoding = encoding; }
 
@@ -108,7 +108,7 @@ class TextOut {
   TextForm m_form;
   bool m_countsBytes;
   EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets that of the handle
-  Kept* m_kept = nullptr;
+  Deferred* m_deferred = nullptr;
 };
 
 // Where an application wants an attribute, an information or a field: a text, whose lengths count bytes, or a

@@ -10,7 +10,7 @@
 #include <sstream>
 
 #include "DSI/Client/MessagePackage.h"
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 #include "Support/Exceptions/SupportError.h"
 
 namespace Kovra::DSI {
@@ -93,9 +93,9 @@ TEST(MessageFiles, HaveEveryKeyThatTheCodeThrows) {
 
 TEST(MessageFiles, HaveEveryKeyOfTheTablesOfErrors) {
   const MessagePackage messages(PROJECT_FOLDER "/Resources/ErrorMessages/", "en-US", "ODBCMessages");
-  using Refusals = std::array<ODBC::Refusal, sizeof(ODBC::Errors) / sizeof(ODBC::Refusal)>;
-  for (const ODBC::Refusal& refusal : std::bit_cast<Refusals>(ODBC::kErrors)) {
-    const std::string key = Support::kovra_wstring(refusal.key).GetAsUtf8();
+  using Conditions = std::array<ODBC::DiagCondition, sizeof(ODBC::Errors) / sizeof(ODBC::DiagCondition)>;
+  for (const ODBC::DiagCondition& condition : std::bit_cast<Conditions>(ODBC::kErrors)) {
+    const std::string key = Support::kovra_wstring(condition.key).GetAsUtf8();
     EXPECT_NE(messages.Find(Support::COMPONENT_ODBC, key), nullptr) << key;
   }
   for (const Support::SupportError& error : Support::kSupportErrors)

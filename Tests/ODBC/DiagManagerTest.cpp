@@ -16,7 +16,7 @@ class DiagManagerTest : public testing::Test {
 
   void Post(DiagState state, std::int32_t row, std::int32_t column = -1, const char16_t* key = u"Key") {
     const ErrorException exception(state, COMPONENT_ODBC, key, {}, row, column);
-    if (kSqlStates[state].starts_with("01")) {
+    if (kSqlStates[state].text.starts_with("01")) {
       m_diagnostics.PostWarning(exception);
     } else {
       m_diagnostics.PostError(exception);
@@ -125,9 +125,9 @@ TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
 }
 
 TEST_F(DiagManagerTest, LoadsTheTextOfTruncationsOnce) {
-  const std::vector<DiagManager::Place> places(40'000, {1, 2});  // more than an SQLSMALLINT can count
+  const std::vector<DiagManager::Cell> places(40'000, {1, 2});  // more than an SQLSMALLINT can count
   m_diagnostics.PostStrRightTruncWarnings(places);
-  m_diagnostics.PostWarning(kErrors.textCut);
+  m_diagnostics.PostWarning(kErrors.stringTruncated);
   EXPECT_EQ(m_messages.m_loadCount, 1);
   EXPECT_EQ(m_diagnostics.GetNumRecords(), 40'001u);
   EXPECT_EQ(GetText(SHRT_MAX, SQL_DIAG_MESSAGE_TEXT), "xx:StrRightTruncWarn");

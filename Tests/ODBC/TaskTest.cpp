@@ -22,7 +22,7 @@ SQLRETURN Work(Connection& connection, Ending ending) {
   EXPECT_EQ(++s_runningCount, 1);
   std::this_thread::yield();
   EXPECT_EQ(--s_runningCount, 0);
-  connection.GetDiagManager().PostWarning(kErrors.textCut);
+  connection.GetDiagManager().PostWarning(kErrors.stringTruncated);
   switch (ending) {
     case kReturn:
       return SQL_NO_DATA;

@@ -4,7 +4,7 @@
 
 #include "DSI/Client/DSIConnection.h"
 #include "DSI/Core/IEnvironment.h"
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 
 namespace Kovra::ODBC {
 namespace {
@@ -15,7 +15,7 @@ using Support::Variant;
 
 struct Name {
   DSI::UInt16Property maxLength;  // the connection's
-  Refusal isMissing, isTooLong;
+  DiagCondition isMissing, isTooLong;
 };
 constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameMissing,
                         kErrors.catalogNameTooLong},

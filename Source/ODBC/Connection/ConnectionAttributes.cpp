@@ -58,7 +58,7 @@ void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& val
   const AttributeData data = value.GetData(info ? info->type : statementInfo->type);
   if (statementInfo && !statementInfo->IsSupportedValue(data.GetUIntNativeValue())) {
     if (attribute != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
-    return m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
+    return m_connection.GetDiagManager().PostWarning(kErrors.optionValueChanged);
   }
   if (info && info->property != AttributeInfo::kStored) {
     SetProperty(info->property, data);
@@ -103,7 +103,7 @@ void ConnectionAttributes::SetProperty(std::int32_t property, AttributeData valu
   if (!connection.IsValueSupported(property, value)) {
     auto closest = connection.GetClosestSupportedValue(property, value);
     if (!closest) kErrors.invalidValue.Throw();
-    m_connection.GetDiagManager().PostWarning(kErrors.valueReplaced);
+    m_connection.GetDiagManager().PostWarning(kErrors.optionValueChanged);
     value = *std::move(closest);
   }
   connection.SetProperty(property, std::move(value));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 
 namespace Kovra::ODBC {
 
@@ -14,14 +14,14 @@ enum class ConnectionState {
 // A function of the connection, and what each state answers.
 struct ConnectionFunction {
   const char* name;
-  Refusal refusals[3];
+  DiagCondition refusals[3];
 
-  const Refusal& GetRefusal(ConnectionState state) const { return refusals[static_cast<int>(state)]; }
+  const DiagCondition& GetRefusal(ConnectionState state) const { return refusals[static_cast<int>(state)]; }
 };
 
 namespace ConnectionFunctions {
 
-inline constexpr Refusal kNotConnected = kErrors.notConnected, kInUse = kErrors.connected;
+inline constexpr DiagCondition kNotConnected = kErrors.notConnected, kInUse = kErrors.connected;
 
 // clang-format off
 inline constexpr ConnectionFunction

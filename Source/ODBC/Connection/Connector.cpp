@@ -76,14 +76,14 @@ SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const 
 
   if (!output.Write(settings->GetResultConnectionString())) {
     if (isFirst) return AskForMore(*settings, output);
-    m_diagnostics.PostWarning(kErrors.textCut);
+    m_diagnostics.PostWarning(kErrors.stringTruncated);
   }
   try {
     const SQLRETURN result = ConnectToDataSource(*settings);
     if (result == SQL_SUCCESS) EndBrowsing();
     return result;
   } catch (const ErrorException& error) {
-    if (error.GetSqlState() != kSqlStates[DIAG_28000]) throw;
+    if (error.GetSqlState() != kSqlStates[DIAG_28000].text) throw;
     m_diagnostics.PostError(error);
   }
 

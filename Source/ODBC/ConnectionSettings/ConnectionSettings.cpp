@@ -189,7 +189,7 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
     if (!m_connection->PromptDialog(response, settings, parentWindow, onlyRequired)) return false;
     response.clear();
     m_connection->UpdateConnectionSettings(settings, response);
-    if (CompareRequestResponseMaps(settings, response) != kNoKeys) kErrors.settingAskedAgain.Throw();
+    if (CompareRequestResponseMaps(settings, response) != kNoKeys) kErrors.settingRequestedAgain.Throw();
   } while (std::ranges::any_of(
       response, [](const auto& entry) { return entry.second.kind == DSIConnSetting::Kind::Required; }));
 
@@ -220,7 +220,7 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
     const DSIConnSettingResponseMap& asked = isRequired ? m_requiredSettings : m_optionalSettings;
     const auto setting = asked.find(key);
     if (setting == asked.end()) {
-      (m_settings.contains(key) ? kErrors.settingAlreadyGiven : kErrors.settingNotAsked).Throw({key});
+      (m_settings.contains(key) ? kErrors.settingAlreadyGiven : kErrors.settingNotRequested).Throw({key});
     }
     if (!IsAccepted(setting->second, value)) {
       return refuse("Could not find match for \"" + GetLoggedValue(key, value) + "\" in allowed values for " +

@@ -18,8 +18,8 @@ SQLUSMALLINT GetWorse(SQLUSMALLINT a, SQLUSMALLINT b) {
   return a == SQL_ROW_ERROR || b == SQL_ROW_SUCCESS ? a : b;
 }
 
-[[noreturn]] void ThrowAt(SQLUSMALLINT column, const Refusal& refusal) {
-  KOVRA_THROW(ODBCException(refusal, {}, 0, column));
+[[noreturn]] void ThrowAt(SQLUSMALLINT column, const DiagCondition& condition) {
+  KOVRA_THROW(ODBCException(condition, {}, 0, column));
 }
 
 }  // namespace
@@ -176,7 +176,7 @@ template <class GetRowset>
 template <class GetRowset>
 SQLRETURN ForwardOnlyCursor::FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard,
                                          GetRowset getRowset) {
-  if (orientation != SQL_FETCH_NEXT) kErrors.onlyFetchesNext.Throw();
+  if (orientation != SQL_FETCH_NEXT) kErrors.fetchTypeUnsupported.Throw();
   const Rowset requested = getRowset();
   if (requested.rowsFetched) *requested.rowsFetched = 0;
   m_rowCount += m_rowsetSize;
@@ -379,13 +379,13 @@ void ForwardOnlyCursor::SetBulkStatus(SQLULEN row, SQLUSMALLINT status) {
 // SQLGetData
 
 void ForwardOnlyCursor::CheckForGetDataErrors(SQLUSMALLINT column) const {
-  if (m_rowsetSize > 1) ThrowAt(column, kErrors.rowUnusable);
+  if (m_rowsetSize > 1) ThrowAt(column, kErrors.invalidCursorPosition);
   if (column > m_columns.size()) ThrowAt(column, kErrors.noColumnInResult);
   if (column == 0) kErrors.noBookmarkColumn.Throw();
   if (!m_hasFullGetData) {
     if (!m_boundColumns.empty() && column <= m_boundColumns.back().number)
       ThrowAt(column, kErrors.noColumnInResult);
-    if (column < m_readColumn) ThrowAt(column, kErrors.columnsGoRightward);
+    if (column < m_readColumn) ThrowAt(column, kErrors.columnOutOfOrder);
   }
   if (!IsPositioned()) kErrors.notOnRow.Throw();
 }
@@ -435,7 +435,7 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
     hasMore = part.hasMore;
     WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(part.length));
   }
-  if (hasMore) m_diagnostics.PostStrRightTruncWarnings(std::array{DiagManager::Place{1, number}});
+  if (hasMore) m_diagnostics.PostStrRightTruncWarnings(std::array{DiagManager::Cell{1, number}});
   if (!isMeasuring) {
     m_readColumn = number;
     m_isReadToEnd = !hasMore;

@@ -189,7 +189,7 @@ class ForwardOnlyCursor : private IBulkRowset {
   SQLUSMALLINT m_readColumn = 0;  // the last one that SQLGetData has read from on the current row
   bool m_isReadToEnd = false;
 
-  std::array<DiagManager::Place, 100> m_truncations;  // not posted yet
+  std::array<DiagManager::Cell, 100> m_truncations;  // not posted yet
   std::size_t m_truncationCount = 0;
 };
 

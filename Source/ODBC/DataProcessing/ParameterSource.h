@@ -48,7 +48,7 @@ class ParameterSource final : public DSI::IParameterSource {
  private:
   [[noreturn]] void RefuseInput() const {
     if (m_state == State::Default) throw ODBCException(kErrors.noDefaultValue, {}, m_defaultSet, m_number);
-    (m_state == State::Pushed ? kErrors.valueComesInPieces : kErrors.outputHasNoInput).Throw();
+    (m_state == State::Pushed ? kErrors.valueIsSentInParts : kErrors.outputHasNoInput).Throw();
   }
 
   std::uint16_t m_number;

@@ -12,8 +12,8 @@ namespace Kovra::ODBC {
 
 namespace {
 
-[[noreturn]] void ThrowAt(std::uint64_t set, std::uint16_t parameter, const Refusal& refusal) {
-  throw ODBCException(refusal, {}, static_cast<std::int32_t>(set), parameter);
+[[noreturn]] void ThrowAt(std::uint64_t set, std::uint16_t parameter, const DiagCondition& condition) {
+  throw ODBCException(condition, {}, static_cast<std::int32_t>(set), parameter);
 }
 
 // A length or an indicator of the application. It may stand at any address.

@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "ODBC/DataProcessing/SimpleDataRetriever.h"
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 
 namespace Kovra::ODBC {
 

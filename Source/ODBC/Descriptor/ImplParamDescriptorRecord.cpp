@@ -164,7 +164,7 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
       m_parameter.isUnnamed = false;
       return;
     case SQL_DESC_UNNAMED:
-      if (value.GetInt16Value() != SQL_UNNAMED) kErrors.namedByName.Throw();
+      if (value.GetInt16Value() != SQL_UNNAMED) kErrors.cannotSetNamed.Throw();
       m_parameter.isUnnamed = true;
       return;
     case SQL_DESC_DATA_PTR:  // only to test what was set

@@ -33,7 +33,7 @@ void Environment::Close() noexcept {
 
 SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) {
   return Run("SQLAllocHandle", [&]() -> SQLRETURN {
-    if (handleType != SQL_HANDLE_DBC) kErrors.notOfEnvironment.Throw();
+    if (handleType != SQL_HANDLE_DBC) kErrors.invalidChildOfEnvironment.Throw();
     if (!output) kErrors.nullPointer.Throw();
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
     const auto connection = HandleMap::Create<Connection>(std::move(self), CreateConnection());

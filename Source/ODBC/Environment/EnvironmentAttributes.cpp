@@ -1,7 +1,7 @@
 #include "ODBC/Environment/EnvironmentAttributes.h"
 
 #include "ODBC/Attributes/AttributeInfo.h"
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/Tools/Trace.h"
 
@@ -36,7 +36,7 @@ void EnvironmentAttributes::CheckFunctionSequenceError(SQLINTEGER attribute) con
 AttributeData EnvironmentAttributes::GetAttribute(SQLINTEGER attribute) const {
   CheckFunctionSequenceError(attribute);
   const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
-  if (!info) kErrors.noValueYet.Throw();
+  if (!info) kErrors.attributeNotSet.Throw();
   if (info->property != AttributeInfo::kStored) return m_environment.GetProperty(info->property);
   const std::lock_guard lock(m_lock);
   return m_values.at(attribute);

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <tuple>
 
-#include "ODBC/ODBCDiagnostics/SqlStateInfo.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
 
 namespace {
+
+bool HasOdbcSubclass(DiagState state) { return kSqlStates[state].subclassOrigin == SubclassOrigin::Odbc; }
 
 bool IsTransactionFailure(DiagState state) {
   switch (state) {
@@ -31,7 +32,7 @@ bool IsTransactionFailure(DiagState state) {
 // Where a record stands among those of its row: failed transactions, other errors, "no data", warnings; and
 // in each of these the standard's own conditions before those of ODBC.
 int GetRank(std::string_view sqlState, DiagState state) {
-  const int isOdbcSubclass = kSqlStateInfos[state].isOdbcSubclass;
+  const int isOdbcSubclass = HasOdbcSubclass(state);
   if (sqlState.starts_with("01")) return 6 + isOdbcSubclass;
   if (sqlState.starts_with("02")) return 4;
   return (IsTransactionFailure(state) ? 0 : 2) + isOdbcSubclass;
@@ -57,26 +58,26 @@ std::shared_ptr<const DiagManager::Message> DiagManager::GetTruncationMessage() 
     const std::lock_guard lock(m_lock);
     if (m_truncationMessage) return m_truncationMessage;
   }
-  auto message = LoadMessage(ODBCException(kErrors.textCut));
+  auto message = LoadMessage(ODBCException(kErrors.stringTruncated));
   const std::lock_guard lock(m_lock);
   return m_truncationMessage = std::move(message);
 }
 
 SqlState DiagManager::GetVisibleState(DiagState state) const {
-  return SqlState(m_odbcVersion == SQL_OV_ODBC2 ? kSqlStateInfos[state].odbc2 : kSqlStates[state]);
+  return SqlState(m_odbcVersion == SQL_OV_ODBC2 ? kSqlStates[state].odbc2Text : kSqlStates[state].text);
 }
 
 void DiagManager::AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state,
-                            Place place) {
-  SQLLEN row = place.row;
+                            Cell cell) {
+  SQLLEN row = cell.row;
   if (m_parameterSetMapper && row >= 1) row = m_parameterSetMapper->GetApplicationSet(row - 1) + 1;
-  m_records.push_back({std::move(message), sqlState, state, row, place.column});
+  m_records.push_back({std::move(message), sqlState, state, row, cell.column});
   m_areRecordsSorted = m_records.size() == 1;
 }
 
 void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag) {
   const bool isTruncation = exception.GetComponentId() == COMPONENT_ODBC &&
-                            exception.GetMessageKey().GetView() == kErrors.textCut.key &&
+                            exception.GetMessageKey().GetView() == kErrors.stringTruncated.key &&
                             !exception.HasParameters();
   auto message = isTruncation ? GetTruncationMessage() : LoadMessage(exception);
   const DiagState state = exception.GetDiagState();
@@ -91,27 +92,27 @@ void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag)
 void DiagManager::PostError(const ErrorException& error) { Post(error, m_hasError); }
 void DiagManager::PostWarning(const ErrorException& warning) { Post(warning, m_hasWarning); }
 
-void DiagManager::PostAside(const Refusal& error) {
+void DiagManager::PostTransientError(const DiagCondition& error) {
   auto message = LoadMessage(ODBCException(error));
   const std::lock_guard lock(m_lock);
-  std::erase_if(m_records, &Record::isAside);
+  std::erase_if(m_records, &Record::isTransient);
   m_records.push_back({std::move(message), GetVisibleState(error.state), error.state, SQL_NO_ROW_NUMBER,
                        SQL_NO_COLUMN_NUMBER, true});
   m_areRecordsSorted = m_records.size() == 1;
   m_hasError = true;
 }
 
-void DiagManager::DropAside() {
+void DiagManager::ClearTransientError() {
   if (!m_hasError) return;
   const std::lock_guard lock(m_lock);
-  std::erase_if(m_records, &Record::isAside);
+  std::erase_if(m_records, &Record::isTransient);
 }
 
-void DiagManager::PostStrRightTruncWarnings(std::span<const Place> places) {
-  if (places.empty()) return;
+void DiagManager::PostStrRightTruncWarnings(std::span<const Cell> cells) {
+  if (cells.empty()) return;
   const auto message = GetTruncationMessage();
   const std::lock_guard lock(m_lock);
-  for (const Place& place : places) AddRecord(message, SqlState(DIAG_01004), DIAG_01004, place);
+  for (const Cell& cell : cells) AddRecord(message, SqlState(DIAG_01004), DIAG_01004, cell);
   m_hasWarning = true;
 }
 
@@ -192,7 +193,7 @@ SQLRETURN DiagManager::SQLGetDiagFieldW(SQLSMALLINT number, SQLSMALLINT identifi
     case SQL_DIAG_CLASS_ORIGIN:
       return writeOrigin(record.sqlState.GetText().starts_with("IM"));
     case SQL_DIAG_SUBCLASS_ORIGIN:
-      return writeOrigin(kSqlStateInfos[record.state].isOdbcSubclass);
+      return writeOrigin(HasOdbcSubclass(record.state));
     case SQL_DIAG_CONNECTION_NAME:
       return writeText(m_connectionName);
     case SQL_DIAG_SERVER_NAME:

@@ -38,21 +38,21 @@ class DiagManager : public DSI::IWarningListener {
 
   void PostError(const ErrorException& error) override;
   void PostWarning(const ErrorException& warning) override;
-  void PostWarning(const Refusal& warning, MessageParameters parameters = {}) {
+  void PostWarning(const DiagCondition& warning, MessageParameters parameters = {}) {
     PostWarning(ODBCException(warning, std::move(parameters)));
   }
 
   // Why a function can't run beside an asynchronous call, whose own diagnostics stay as they are. The next
   // one replaces it, and collecting the call drops it.
-  void PostAside(const Refusal& error);
-  void DropAside();
+  void PostTransientError(const DiagCondition& error);
+  void ClearTransientError();
 
-  struct Place {
+  struct Cell {
     std::int32_t row;
     std::int32_t column;
   };
   // "Right truncated" (01004) for many cells at once, without a look-up or a copy of the text for each.
-  void PostStrRightTruncWarnings(std::span<const Place> places);
+  void PostStrRightTruncWarnings(std::span<const Cell> cells);
 
   [[gnu::always_inline]] void Clear() {  // for the next call on the handle
     if (m_hasError || m_hasWarning) [[unlikely]]
@@ -94,7 +94,7 @@ class DiagManager : public DSI::IWarningListener {
     DiagState state;
     SQLLEN row;
     SQLINTEGER column;
-    bool isAside = false;
+    bool isTransient = false;
   };
 
   struct Header {
@@ -105,7 +105,7 @@ class DiagManager : public DSI::IWarningListener {
 
   void ClearRecords();
   void Post(const ErrorException& exception, std::atomic<bool>& flag);
-  void AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state, Place place);
+  void AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state, Cell cell);
   std::shared_ptr<const Message> LoadMessage(const ErrorException& exception) const;
   std::shared_ptr<const Message> GetTruncationMessage();
   SqlState GetVisibleState(DiagState state) const;

@@ -6,7 +6,7 @@
 
 namespace Kovra::ODBC {
 
-void Refusal::Throw(MessageParameters parameters, std::source_location where) const {
+void DiagCondition::Throw(MessageParameters parameters, std::source_location where) const {
   if (isNoData) throw NoDataException(*this);
   if (g_traceWord != 0)
     kovra_trace(1, where.function_name(), where.file_name(), static_cast<std::int32_t>(where.line()),

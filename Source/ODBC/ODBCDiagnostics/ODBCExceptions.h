@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 #include "ODBC/ODBCTypes.h"
 
 namespace Kovra::ODBC {
@@ -8,9 +8,9 @@ namespace Kovra::ODBC {
 // The errors of this layer.
 class ODBCException : public ErrorException {
  public:
-  explicit ODBCException(const Refusal& refusal, MessageParameters parameters = {},
+  explicit ODBCException(const DiagCondition& condition, MessageParameters parameters = {},
                          std::int32_t row = kUnknown, std::int32_t column = kUnknown)
-      : ErrorException(refusal.state, COMPONENT_ODBC, refusal.key, std::move(parameters), row, column) {}
+      : ErrorException(condition.state, COMPONENT_ODBC, condition.key, std::move(parameters), row, column) {}
 };
 
 // Ends a call with SQL_NO_DATA and without a diagnostic.

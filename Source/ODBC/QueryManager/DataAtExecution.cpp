@@ -33,8 +33,8 @@ class DataAtExecution::Value {
 
   void Put(void* data, SQLLEN length) {
     const bool isWhole = length == SQL_NULL_DATA || length == SQL_DEFAULT_PARAM;
-    if (m_isBegun && m_way == Way::Whole) kErrors.valueIsWhole.Throw();
-    if (m_isBegun && (m_isEnded || isWhole || !data)) kErrors.nothingFollowsNull.Throw();
+    if (m_isBegun && m_way == Way::Whole) kErrors.cannotSendInParts.Throw();
+    if (m_isBegun && (m_isEnded || isWhole || !data)) kErrors.cannotConcatenateNull.Throw();
     m_isBegun = true;
     if (isWhole) {
       m_isEnded = true;

@@ -30,7 +30,7 @@ class QueryManager {
     if (GetNumParams() > 0) ipd.Populate(*m_dsiExecutor);
   }
   // or tells it where the application will.
-  void LendParameters(ImplParamDescriptor& ipd) {
+  void SetParameterLookup(ImplParamDescriptor& ipd) {
     if (GetNumParams() > 0) m_dsiExecutor->SetParameterLookup(ipd);
   }
 
@@ -40,7 +40,7 @@ class QueryManager {
   // While the application sends values for parameters: the next one, or the end of the execution.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   QueryExecutor* GetQueryExecutor() { return m_queryExecutor ? &*m_queryExecutor : nullptr; }
-  bool HasChangedNothing() const { return m_dsiExecutor->GetResults().HasOnlyZeroRowCounts(); }
+  bool HasOnlyZeroRowCounts() const { return m_dsiExecutor->GetResults().HasOnlyZeroRowCounts(); }
   // Null when there is none.
   DSI::IResult* GetCurrentResult() const { return m_dsiExecutor->GetResults().GetCurrentResult(); }
   // Returns SQL_NO_DATA after the last result, or SQL_ERROR if the execution only then turns out to have

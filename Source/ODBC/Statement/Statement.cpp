@@ -192,8 +192,8 @@ bool Statement::WillNeedData() {
   return m_isPrepared && ParameterTransfer::WillPushValues(*m_apd, m_query->GetNumParams());
 }
 
-SQLRETURN Statement::RefuseAside(const Refusal& refusal) {
-  GetDiagManager().PostAside(refusal);
+SQLRETURN Statement::RefuseAside(const DiagCondition& refusal) {
+  GetDiagManager().PostTransientError(refusal);
   return SQL_ERROR;
 }
 
@@ -235,7 +235,7 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   if (purpose == DSI::IDataEngine::Purpose::Prepare && IsAutoIpdEnabled())
     PopulateParameters();
   else
-    m_query->LendParameters(*m_ipd);
+    m_query->SetParameterLookup(*m_ipd);
 }
 
 bool Statement::IsAutoIpdEnabled() const {
@@ -302,7 +302,7 @@ SQLRETURN Statement::RunStep(Step&& step) {
     }
     // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
     const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
-    const bool isNoData = result == SQL_SUCCESS && mayBeNoData && m_query->HasChangedNothing();
+    const bool isNoData = result == SQL_SUCCESS && mayBeNoData && m_query->HasOnlyZeroRowCounts();
     EnterResult();
     return isNoData ? SQL_NO_DATA : result;
   } catch (...) {
@@ -410,7 +410,7 @@ SQLRETURN Statement::SQLRowCount(SQLLEN* count) {
     const auto rows = result ? result->GetRowCount() : std::nullopt;
     const bool fits = rows && *rows <= std::uint64_t{std::numeric_limits<SQLLEN>::max()};
     *count = fits ? static_cast<SQLLEN>(*rows) : -1;
-    if (rows && !fits) GetDiagManager().PostWarning(kErrors.rowCountLeftOut, {std::to_string(*rows)});
+    if (rows && !fits) GetDiagManager().PostWarning(kErrors.rowCountTruncated, {std::to_string(*rows)});
   });
 }
 
@@ -478,7 +478,7 @@ SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN*
 SQLRETURN Statement::SQLSetPos(SQLSETPOSIROW, SQLUSMALLINT, SQLUSMALLINT) {
   return RunInState(kSetPos, [&] {
     const bool isPositioned = m_query->GetCursor()->IsPositioned();
-    (isPositioned ? kErrors.noPositionedUpdates : kErrors.rowUnusable).Throw();
+    (isPositioned ? kErrors.noPositionedUpdates : kErrors.invalidCursorPosition).Throw();
   });
 }
 

@@ -126,7 +126,7 @@ class Statement : public HandleObject, public TaskHost {
   [[noreturn]] void ThrowCanceled();
   void CheckNeedDataState(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
-  SQLRETURN RefuseAside(const Refusal& refusal);
+  SQLRETURN RefuseAside(const DiagCondition& refusal);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   bool IsAutoIpdEnabled() const;

@@ -110,7 +110,7 @@ bool StatementAttributes::SetStored(const StatementAttributeInfo& info, std::uin
     return true;
   }
   if (info.id != SQL_ATTR_CURSOR_TYPE) kErrors.invalidValue.Throw();
-  m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
+  m_statement.GetDiagManager().PostWarning(kErrors.optionValueChanged);
   return false;
 }
 
@@ -132,7 +132,7 @@ void StatementAttributes::SetProperty(std::int32_t property, AttributeData value
       const std::lock_guard lock(m_savedPropertiesLock);
       m_savedProperties.try_emplace(property, std::move(current));
     }
-    m_statement.GetDiagManager().PostWarning(kErrors.valueReplaced);
+    m_statement.GetDiagManager().PostWarning(kErrors.optionValueChanged);
     value = *std::move(closest);
   }
   statement.SetProperty(property, std::move(value));

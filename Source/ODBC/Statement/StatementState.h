@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ODBC/ODBCDiagnostics/Refusal.h"
+#include "ODBC/ODBCDiagnostics/DiagCondition.h"
 
 namespace Kovra::ODBC {
 
@@ -38,13 +38,13 @@ enum StatementFunctionFlags {
 // One row of the state table: an ODBC function of a statement, and the error that it returns in each state.
 struct StatementFunction {
   const char* name;
-  Refusal refusals[7]{};  // for S1 to S7
+  DiagCondition refusals[7]{};  // for S1 to S7
   int flags = kNoFlags;
-  Refusal needDataRefusals[3] = {kSequence, kSequence, kSequence};  // for S8 to S10
+  DiagCondition needDataRefusals[3] = {kSequence, kSequence, kSequence};  // for S8 to S10
 
   bool Has(StatementFunctionFlags flag) const { return (flags & flag) != 0; }
-  const Refusal& GetRefusal(StatementState state) const { return refusals[static_cast<int>(state)]; }
-  const Refusal& GetRefusal(NeedDataState state) const {
+  const DiagCondition& GetRefusal(StatementState state) const { return refusals[static_cast<int>(state)]; }
+  const DiagCondition& GetRefusal(NeedDataState state) const {
     return needDataRefusals[static_cast<int>(state) - 1];
   }
 };
@@ -53,8 +53,8 @@ namespace StatementFunctions {
 
 // The cells of the table: kRuns allows the call. kSequence fails it with HY010, kTooLate with HY011, kCursor
 // with 24000 and kNoRows with 07005. kNoMore returns SQL_NO_DATA.
-inline constexpr Refusal kCursor = kErrors.wrongCursorState, kNoRows = kErrors.noColumns,
-                         kNoMore = kErrors.noMoreResults;
+inline constexpr DiagCondition kCursor = kErrors.wrongCursorState, kNoRows = kErrors.noColumns,
+                               kNoMore = kErrors.noMoreResults;
 
 // clang-format off
 inline constexpr StatementFunction

@@ -34,7 +34,7 @@ SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) 
     if (typeid(pending) != typeid(OwnTask)) return SQL_ERROR;
     if (pending.GetResult() == SQL_STILL_EXECUTING) return SQL_STILL_EXECUTING;
     const auto task = host.TakePendingTask();  // it is over, whatever comes now
-    host.GetDiagManager().DropAside();
+    host.GetDiagManager().ClearTransientError();
     return static_cast<const OwnTask&>(*task).CopyBackResults(host, arguments...);
   }
   return SQL_ERROR;

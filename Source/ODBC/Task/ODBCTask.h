@@ -32,16 +32,16 @@ class KeptText {
  public:
   explicit KeptText(T output) : m_output(std::move(output)) {}
   T Get() {
-    m_output.Keep(m_text);
+    m_output.DeferTo(m_text);
     return m_output;
   }
   void CopyBack(const T& output, HandleObject& host) const {
-    Receive(output, host).WriteKept(m_text, host.GetDiagManager());
+    Receive(output, host).WriteDeferred(m_text, host.GetDiagManager());
   }
 
  private:
   T m_output;
-  TextOut::Kept m_text;
+  TextOut::Deferred m_text;
 };
 template <class T>
 class KeptNumber {

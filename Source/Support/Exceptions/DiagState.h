@@ -6,138 +6,147 @@
 
 namespace Kovra::Support {
 
-// What kind of condition a diagnostic reports. Each value stands for the SQLSTATE of the same place in
-// kSqlStates; states that code mentions have a name.
+// The SQLSTATEs that the driver knows. Each row gives the DiagState enumerator, the SQLSTATE, the SQLSTATE
+// that an ODBC 2 application receives instead, and the standard that defines the subclass. Add new rows at
+// the end, because logs show a DiagState by its number.
+#define KOVRA_SQL_STATES(ROW)                                   \
+  ROW(DIAG_01000, "01000", "01000", Iso)                        \
+  ROW(DIAG_01001, "01001", "01000", Iso)                        \
+  ROW(DIAG_01002, "01002", "01002", Iso)                        \
+  ROW(DIAG_01003, "01003", "01000", Iso)                        \
+  ROW(DIAG_01004, "01004", "01004", Iso)                        \
+  ROW(DIAG_01006, "01006", "01006", Iso)                        \
+  ROW(DIAG_01007, "01007", "01000", Iso)                        \
+  ROW(DIAG_01S00, "01S00", "01S00", Odbc)                       \
+  ROW(DIAG_01S01, "01S01", "01S01", Odbc)                       \
+  ROW(DIAG_01S02, "01S02", "01S02", Odbc)                       \
+  ROW(DIAG_01S05, "01S05", "01S05", Iso)                        \
+  ROW(DIAG_01S06, "01S06", "01000", Odbc)                       \
+  ROW(DIAG_01S07, "01S07", "01000", Odbc)                       \
+  ROW(DIAG_01S08, "01S08", "01000", Iso)                        \
+  ROW(DIAG_01S09, "01S09", "01000", Iso)                        \
+  ROW(DIAG_07001, "07001", "07001", Iso)                        \
+  ROW(DIAG_07002, "07002", "S1000", Iso)                        \
+  ROW(DIAG_PREPD_STMT_NOT_CURSOR_SPEC, "07005", "24000", Iso)   \
+  ROW(DIAG_07006, "07006", "07006", Iso)                        \
+  ROW(DIAG_INVALID_DSCPTR_INDEX, "07009", "S1002", Iso)         \
+  ROW(DIAG_07S01, "07S01", "S1000", Odbc)                       \
+  ROW(DIAG_08001, "08001", "08001", Iso)                        \
+  ROW(DIAG_08002, "08002", "08002", Iso)                        \
+  ROW(DIAG_08003, "08003", "08003", Iso)                        \
+  ROW(DIAG_08004, "08004", "08004", Iso)                        \
+  ROW(DIAG_08007, "08007", "08007", Iso)                        \
+  ROW(DIAG_08S01, "08S01", "08S01", Odbc)                       \
+  ROW(DIAG_21000, "21000", "21000", Iso)                        \
+  ROW(DIAG_21S01, "21S01", "21S01", Odbc)                       \
+  ROW(DIAG_21S02, "21S02", "21S02", Odbc)                       \
+  ROW(DIAG_22001, "22001", "22001", Iso)                        \
+  ROW(DIAG_22002, "22002", "S1000", Iso)                        \
+  ROW(DIAG_22003, "22003", "22003", Iso)                        \
+  ROW(DIAG_22007, "22007", "S1000", Iso)                        \
+  ROW(DIAG_22008, "22008", "22008", Iso)                        \
+  ROW(DIAG_22012, "22012", "22012", Iso)                        \
+  ROW(DIAG_22015, "22015", "S1000", Iso)                        \
+  ROW(DIAG_22018, "22018", "22005", Iso)                        \
+  ROW(DIAG_INVALID_ESC_CHAR, "22019", "S1000", Iso)             \
+  ROW(DIAG_INVALID_ESC_SQNCE, "22025", "S1000", Iso)            \
+  ROW(DIAG_22026, "22026", "22026", Iso)                        \
+  ROW(DIAG_23000, "23000", "23000", Iso)                        \
+  ROW(DIAG_INVALID_CURSOR_STATE, "24000", "24000", Iso)         \
+  ROW(DIAG_25000, "25000", "25000", Iso)                        \
+  ROW(DIAG_25S01, "25S01", "S1000", Odbc)                       \
+  ROW(DIAG_25S02, "25S02", "S1000", Odbc)                       \
+  ROW(DIAG_25S03, "25S03", "S1000", Odbc)                       \
+  ROW(DIAG_28000, "28000", "28000", Iso)                        \
+  ROW(DIAG_INVALID_CURSOR_NAME, "34000", "34000", Iso)          \
+  ROW(DIAG_DUPLICATE_CURSOR_NAME, "3C000", "3C000", Iso)        \
+  ROW(DIAG_3D000, "3D000", "S1000", Iso)                        \
+  ROW(DIAG_3F000, "3F000", "S1000", Iso)                        \
+  ROW(DIAG_40001, "40001", "40001", Iso)                        \
+  ROW(DIAG_40002, "40002", "S1000", Iso)                        \
+  ROW(DIAG_40003, "40003", "S1000", Iso)                        \
+  ROW(DIAG_42000, "42000", "37000", Iso)                        \
+  ROW(DIAG_42S01, "42S01", "S0001", Odbc)                       \
+  ROW(DIAG_42S02, "42S02", "S0002", Odbc)                       \
+  ROW(DIAG_42S11, "42S11", "S0011", Odbc)                       \
+  ROW(DIAG_42S12, "42S12", "S0012", Odbc)                       \
+  ROW(DIAG_42S21, "42S21", "S0021", Odbc)                       \
+  ROW(DIAG_42S22, "42S22", "S0022", Odbc)                       \
+  ROW(DIAG_44000, "44000", "S1000", Iso)                        \
+  ROW(DIAG_GENERAL_ERROR, "HY000", "S1000", Iso)                \
+  ROW(DIAG_HY001, "HY001", "S1001", Iso)                        \
+  ROW(DIAG_INVALID_APP_BUFFER_TYPE, "HY003", "S1003", Iso)      \
+  ROW(DIAG_INVALID_SQL_DATA_TYPE, "HY004", "S1004", Iso)        \
+  ROW(DIAG_STMT_NOT_PREPARED, "HY007", "S1000", Iso)            \
+  ROW(DIAG_HY008, "HY008", "S1008", Iso)                        \
+  ROW(DIAG_INVALID_NULL_PTR, "HY009", "S1009", Iso)             \
+  ROW(DIAG_FUNC_SQNCE_ERR, "HY010", "S1010", Iso)               \
+  ROW(DIAG_HY011, "HY011", "S1011", Iso)                        \
+  ROW(DIAG_INVALID_TRANSACTION_OPCODE, "HY012", "S1012", Iso)   \
+  ROW(DIAG_HY013, "HY013", "S1000", Iso)                        \
+  ROW(DIAG_HY014, "HY014", "S1000", Iso)                        \
+  ROW(DIAG_HY015, "HY015", "S1015", Iso)                        \
+  ROW(DIAG_CANT_MODIFY_ROW_DSCPTR, "HY016", "S1000", Iso)       \
+  ROW(DIAG_HY017, "HY017", "S1000", Iso)                        \
+  ROW(DIAG_HY018, "HY018", "S1000", Iso)                        \
+  ROW(DIAG_HY019, "HY019", "S1000", Iso)                        \
+  ROW(DIAG_HY020, "HY020", "S1000", Iso)                        \
+  ROW(DIAG_INCONSISTENT_DSCPTR_INFO, "HY021", "S1000", Iso)     \
+  ROW(DIAG_INVALID_ATTR_VAL, "HY024", "S1000", Iso)             \
+  ROW(DIAG_INVALID_STR_OR_BUFFER_LENGTH, "HY090", "S1090", Iso) \
+  ROW(DIAG_INVALID_DSCPTR_FIELD_IDENT, "HY091", "S1091", Iso)   \
+  ROW(DIAG_INVALID_ATTR_OPT_IDENT, "HY092", "S1092", Iso)       \
+  ROW(DIAG_HY095, "HY095", "S1095", Odbc)                       \
+  ROW(DIAG_HY096, "HY096", "S1096", Iso)                        \
+  ROW(DIAG_HY097, "HY097", "S1097", Odbc)                       \
+  ROW(DIAG_HY098, "HY098", "S1098", Odbc)                       \
+  ROW(DIAG_HY099, "HY099", "S1099", Odbc)                       \
+  ROW(DIAG_HY100, "HY100", "S1100", Odbc)                       \
+  ROW(DIAG_HY101, "HY101", "S1101", Odbc)                       \
+  ROW(DIAG_HY103, "HY103", "S1103", Iso)                        \
+  ROW(DIAG_INVALID_PRECISION_OR_SCALE, "HY104", "S1104", Iso)   \
+  ROW(DIAG_INVALID_PARAM_TYPE, "HY105", "S1105", Odbc)          \
+  ROW(DIAG_HY106, "HY106", "S1106", Iso)                        \
+  ROW(DIAG_HY107, "HY107", "S1107", Odbc)                       \
+  ROW(DIAG_INVALID_CURSOR_POS, "HY109", "S1109", Odbc)          \
+  ROW(DIAG_HY110, "HY110", "S1110", Odbc)                       \
+  ROW(DIAG_HY111, "HY111", "S1111", Odbc)                       \
+  ROW(DIAG_OPTL_FEAT_NOT_IMPLD, "HYC00", "S1C00", Iso)          \
+  ROW(DIAG_HYT00, "HYT00", "S1T00", Odbc)                       \
+  ROW(DIAG_HYT01, "HYT01", "S1T01", Odbc)                       \
+  ROW(DIAG_IM007, "IM007", "IM007", Odbc)                       \
+  ROW(DIAG_IM008, "IM008", "IM008", Odbc)                       \
+  ROW(DIAG_IM009, "IM009", "IM009", Iso)                        \
+  ROW(DIAG_IM002, "IM002", "IM002", Odbc)
+
+// Identifies the SQLSTATE of an error or a warning. It is also an index into kSqlStates.
 enum DiagState : std::int32_t {
-  DIAG_01000 = 0,
-  DIAG_01001 = 1,
-  DIAG_01002 = 2,
-  DIAG_01003 = 3,
-  DIAG_01004 = 4,
-  DIAG_01006 = 5,
-  DIAG_01007 = 6,
-  DIAG_01S00 = 7,
-  DIAG_01S01 = 8,
-  DIAG_01S02 = 9,
-  DIAG_01S05 = 10,
-  DIAG_01S06 = 11,
-  DIAG_01S07 = 12,
-  DIAG_01S08 = 13,
-  DIAG_01S09 = 14,
-  DIAG_07001 = 15,
-  DIAG_07002 = 16,
-  DIAG_PREPD_STMT_NOT_CURSOR_SPEC = 17,  // 07005
-  DIAG_07006 = 18,
-  DIAG_INVALID_DSCPTR_INDEX = 19,  // 07009
-  DIAG_07S01 = 20,
-  DIAG_08001 = 21,
-  DIAG_08002 = 22,
-  DIAG_08003 = 23,
-  DIAG_08004 = 24,
-  DIAG_08007 = 25,
-  DIAG_08S01 = 26,
-  DIAG_21000 = 27,
-  DIAG_21S01 = 28,
-  DIAG_21S02 = 29,
-  DIAG_22001 = 30,
-  DIAG_22002 = 31,
-  DIAG_22003 = 32,
-  DIAG_22007 = 33,
-  DIAG_22008 = 34,
-  DIAG_22012 = 35,
-  DIAG_22015 = 36,
-  DIAG_22018 = 37,
-  DIAG_INVALID_ESC_CHAR = 38,   // 22019
-  DIAG_INVALID_ESC_SQNCE = 39,  // 22025
-  DIAG_22026 = 40,
-  DIAG_23000 = 41,
-  DIAG_INVALID_CURSOR_STATE = 42,  // 24000
-  DIAG_25000 = 43,
-  DIAG_25S01 = 44,
-  DIAG_25S02 = 45,
-  DIAG_25S03 = 46,
-  DIAG_28000 = 47,
-  DIAG_INVALID_CURSOR_NAME = 48,    // 34000
-  DIAG_DUPLICATE_CURSOR_NAME = 49,  // 3C000
-  DIAG_3D000 = 50,
-  DIAG_3F000 = 51,
-  DIAG_40001 = 52,
-  DIAG_40002 = 53,
-  DIAG_40003 = 54,
-  DIAG_42000 = 55,
-  DIAG_42S01 = 56,
-  DIAG_42S02 = 57,
-  DIAG_42S11 = 58,
-  DIAG_42S12 = 59,
-  DIAG_42S21 = 60,
-  DIAG_42S22 = 61,
-  DIAG_44000 = 62,
-  DIAG_GENERAL_ERROR = 63,  // HY000
-  DIAG_HY001 = 64,
-  DIAG_INVALID_APP_BUFFER_TYPE = 65,  // HY003
-  DIAG_INVALID_SQL_DATA_TYPE = 66,    // HY004
-  DIAG_STMT_NOT_PREPARED = 67,        // HY007
-  DIAG_HY008 = 68,
-  DIAG_INVALID_NULL_PTR = 69,  // HY009
-  DIAG_FUNC_SQNCE_ERR = 70,    // HY010
-  DIAG_HY011 = 71,
-  DIAG_INVALID_TRANSACTION_OPCODE = 72,  // HY012
-  DIAG_HY013 = 73,
-  DIAG_HY014 = 74,
-  DIAG_HY015 = 75,
-  DIAG_CANT_MODIFY_ROW_DSCPTR = 76,  // HY016
-  DIAG_HY017 = 77,
-  DIAG_HY018 = 78,
-  DIAG_HY019 = 79,
-  DIAG_HY020 = 80,
-  DIAG_INCONSISTENT_DSCPTR_INFO = 81,      // HY021
-  DIAG_INVALID_ATTR_VAL = 82,              // HY024
-  DIAG_INVALID_STR_OR_BUFFER_LENGTH = 83,  // HY090
-  DIAG_INVALID_DSCPTR_FIELD_IDENT = 84,    // HY091
-  DIAG_INVALID_ATTR_OPT_IDENT = 85,        // HY092
-  DIAG_HY095 = 86,
-  DIAG_HY096 = 87,
-  DIAG_HY097 = 88,
-  DIAG_HY098 = 89,
-  DIAG_HY099 = 90,
-  DIAG_HY100 = 91,
-  DIAG_HY101 = 92,
-  DIAG_HY103 = 93,
-  DIAG_INVALID_PRECISION_OR_SCALE = 94,  // HY104
-  DIAG_INVALID_PARAM_TYPE = 95,          // HY105
-  DIAG_HY106 = 96,
-  DIAG_HY107 = 97,
-  DIAG_INVALID_CURSOR_POS = 98,  // HY109
-  DIAG_HY110 = 99,
-  DIAG_HY111 = 100,
-  DIAG_OPTL_FEAT_NOT_IMPLD = 101,  // HYC00
-  DIAG_HYT00 = 102,
-  DIAG_HYT01 = 103,
-  DIAG_IM007 = 104,
-  DIAG_IM008 = 105,
-  DIAG_IM009 = 106,
-  DIAG_IM002 = 107,
+#define KOVRA_ENUMERATOR(name, text, odbc2Text, origin) name,
+  KOVRA_SQL_STATES(KOVRA_ENUMERATOR)
+#undef KOVRA_ENUMERATOR
 };
 
-inline constexpr std::array<std::string_view, 108> kSqlStates = {
-    "01000", "01001", "01002", "01003", "01004", "01006", "01007", "01S00", "01S01", "01S02", "01S05",
-    "01S06", "01S07", "01S08", "01S09", "07001", "07002", "07005", "07006", "07009", "07S01", "08001",
-    "08002", "08003", "08004", "08007", "08S01", "21000", "21S01", "21S02", "22001", "22002", "22003",
-    "22007", "22008", "22012", "22015", "22018", "22019", "22025", "22026", "23000", "24000", "25000",
-    "25S01", "25S02", "25S03", "28000", "34000", "3C000", "3D000", "3F000", "40001", "40002", "40003",
-    "42000", "42S01", "42S02", "42S11", "42S12", "42S21", "42S22", "44000", "HY000", "HY001", "HY003",
-    "HY004", "HY007", "HY008", "HY009", "HY010", "HY011", "HY012", "HY013", "HY014", "HY015", "HY016",
-    "HY017", "HY018", "HY019", "HY020", "HY021", "HY024", "HY090", "HY091", "HY092", "HY095", "HY096",
-    "HY097", "HY098", "HY099", "HY100", "HY101", "HY103", "HY104", "HY105", "HY106", "HY107", "HY109",
-    "HY110", "HY111", "HYC00", "HYT00", "HYT01", "IM007", "IM008", "IM009", "IM002",
-};
-static_assert(kSqlStates[DIAG_GENERAL_ERROR] == "HY000" && kSqlStates.back() == "IM002");
+// The value of SQL_DIAG_SUBCLASS_ORIGIN: "ISO 9075" or "ODBC 3.0".
+enum class SubclassOrigin { Iso, Odbc };
 
-// A SQLSTATE of one's own, for conditions that DiagState doesn't know. Not set after construction.
+struct SqlStateInfo {
+  std::string_view text;
+  std::string_view odbc2Text;
+  SubclassOrigin subclassOrigin;
+};
+
+inline constexpr SqlStateInfo kSqlStates[] = {
+#define KOVRA_INFO(name, text, odbc2Text, origin) {text, odbc2Text, SubclassOrigin::origin},
+    KOVRA_SQL_STATES(KOVRA_INFO)
+#undef KOVRA_INFO
+};
+
+// The five characters of a SQLSTATE, which need not be in kSqlStates. A default-constructed SqlState is not
+// set.
 class SqlState {
  public:
   constexpr SqlState() = default;
-  constexpr explicit SqlState(DiagState state) : SqlState(kSqlStates[state]) {}
+  constexpr explicit SqlState(DiagState state) : SqlState(kSqlStates[state].text) {}
   constexpr explicit SqlState(std::string_view text) {
     for (std::size_t i = 0; i < m_text.size() && i < text.size(); ++i) m_text[i] = text[i];
   }

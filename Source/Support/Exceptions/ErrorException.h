@@ -57,7 +57,7 @@ class ErrorException {
   bool HasCustomState() const { return m_customState.IsSet(); }
   // The five characters that a diagnostic shows: the custom state, else that of the diagnostic state.
   std::string_view GetSqlState() const {
-    return HasCustomState() ? m_customState.GetText() : kSqlStates[m_diagState];
+    return HasCustomState() ? m_customState.GetText() : kSqlStates[m_diagState].text;
   }
   std::int32_t GetComponentId() const { return m_componentId; }
 
