@@ -21,6 +21,7 @@
 
 namespace {
 
+namespace Protocol = Drill::Protocol;
 using Drill::MessageMode, Drill::RpcType;
 
 // A TCP connection on the loopback interface.
@@ -121,19 +122,23 @@ std::string EncodeResult() {
   }
   std::string end;
   protozero::pbf_writer writer(end);
-  writer.add_enum(1, static_cast<int>(Drill::QueryState::Completed));
-  writer.add_message(2, Drill::Encode(kQuery));
+  writer.add_enum(Protocol::QueryResult::kState, static_cast<int>(Drill::QueryState::Completed));
+  writer.add_message(Protocol::QueryResult::kQueryId, Drill::Encode(kQuery));
   return result + Drill::EncodeMessage(Drill::MessageMode::Request, 0, Drill::RpcType::QueryResult, end);
 }
 
 // Answers every query of one client with the same result.
 void Replay(int descriptor, std::string_view result) {
-  static constexpr std::string_view kHandshakeSuccess = "\x10\x05\x18\x01";
+  std::string handshake;
+  protozero::pbf_writer writer(handshake);
+  writer.add_int32(Protocol::BitToUserHandshake::kRpcVersion, Protocol::kCurrentRpcVersion);
+  writer.add_enum(Protocol::BitToUserHandshake::kStatus,
+                  static_cast<int>(Protocol::HandshakeStatus::Success));
   Socket client(descriptor);
   while (const auto message = client.ReceiveMessage()) {
     if (message->mode != MessageMode::Request) continue;
     if (message->type == RpcType::Handshake)
-      client.Send(EncodeMessage(MessageMode::Response, message->id, RpcType::Handshake, kHandshakeSuccess));
+      client.Send(EncodeMessage(MessageMode::Response, message->id, RpcType::Handshake, handshake));
     if (message->type != RpcType::RunQuery) continue;
     client.Send(EncodeMessage(MessageMode::Response, message->id, RpcType::QueryHandle, Encode(kQuery)));
     client.Send(result);
@@ -199,14 +204,21 @@ const Source& GetRealSource() {
 
 // No client can be faster than this one, which doesn't look at the batches.
 void Acknowledge(benchmark::State& state, const Source& source) {
-  // The user channel, listening, RPC version 5 and the user "a".
-  static constexpr std::string_view kHandshake =
-      "\x08\x02\x10\x01\x18\x05\x22\x03\x0A\x01"
-      "a";
-  std::string runQuery = "\x08\x01\x10\x01";  // the whole result of an SQL statement
-  protozero::pbf_writer(runQuery).add_string(3, source.query);
+  std::string handshake, runQuery;
+  {
+    using enum Protocol::UserToBitHandshake::Number;
+    protozero::pbf_writer writer(handshake);
+    writer.add_enum(kChannel, Protocol::kUserChannel);
+    writer.add_bool(kSupportListening, true);
+    writer.add_int32(kRpcVersion, Protocol::kCurrentRpcVersion);
+    protozero::pbf_writer(writer, kCredentials).add_string(Protocol::Credentials::kUserName, "a");
+  }
+  protozero::pbf_writer writer(runQuery);
+  writer.add_enum(Protocol::RunQuery::kResultsMode, Protocol::kStreamFull);
+  writer.add_enum(Protocol::RunQuery::kType, static_cast<int>(Protocol::PlanType::Sql));
+  writer.add_string(Protocol::RunQuery::kPlan, source.query);
   Socket server = Socket::Connect(source.port);
-  server.Send(EncodeMessage(MessageMode::Request, 1, RpcType::Handshake, kHandshake));
+  server.Send(EncodeMessage(MessageMode::Request, 1, RpcType::Handshake, handshake));
   server.ReceiveMessage().value();
   for (auto _ : state) {
     server.Send(EncodeMessage(MessageMode::Request, 2, RpcType::RunQuery, runQuery));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,11 +11,15 @@
 
 namespace Drill {
 
-/// Why a connection wasn't made.
-struct ConnectionFailure {
+/// The exception that reports why a connection attempt failed.
+struct ConnectionFailure : std::exception {
+  ConnectionFailure(ConnectionStatus status, std::string text, std::string unknownHost = {})
+      : status(status), text(std::move(text)), unknownHost(std::move(unknownHost)) {}
+  const char* what() const noexcept override { return text.c_str(); }
+
   ConnectionStatus status;
   std::string text;
-  std::string unknownHost = {};  ///< with HostNotFound
+  std::string unknownHost;  ///< the name that couldn't be resolved, if the status is HostNotFound
 };
 
 /// A query's result at work. Whoever has read enough destroys it, which ends the query.

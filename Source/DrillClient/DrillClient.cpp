@@ -2,7 +2,7 @@
 
 #include <exception>
 
-#include "DrillClient/Engine.h"
+#include "DrillClient/Embedded/Engine.h"
 #include "DrillClient/Log.h"
 #include "DrillClient/Server/Server.h"
 #include "DrillClient/Session.h"

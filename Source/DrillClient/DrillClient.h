@@ -12,6 +12,9 @@
 #include <utility>
 #include <vector>
 
+#include "DrillClient/Ascii.h"
+#include "DrillClient/MinorType.h"
+
 /// The Drill client library: connects, runs queries and answers questions about the server's schemas.
 ///
 /// Every request runs on a thread of its own and reports to a listener, which that thread calls. Texts are
@@ -58,81 +61,7 @@ struct DrillClientError {
 
 // ---- Result data ----
 
-enum class MinorType : std::int32_t {
-  LATE = 0,
-  MAP = 1,
-  TINYINT = 3,
-  SMALLINT = 4,
-  INT = 5,
-  BIGINT = 6,
-  DECIMAL9 = 7,
-  DECIMAL18 = 8,
-  DECIMAL28SPARSE = 9,
-  DECIMAL38SPARSE = 10,
-  MONEY = 11,
-  DATE = 12,
-  TIME = 13,
-  TIMETZ = 14,
-  TIMESTAMPTZ = 15,
-  TIMESTAMP = 16,
-  INTERVAL = 17,
-  FLOAT4 = 18,
-  FLOAT8 = 19,
-  BIT = 20,
-  FIXEDCHAR = 21,
-  FIXED16CHAR = 22,
-  FIXEDBINARY = 23,
-  VARCHAR = 24,
-  VAR16CHAR = 25,
-  VARBINARY = 26,
-  UINT1 = 29,
-  UINT2 = 30,
-  UINT4 = 31,
-  UINT8 = 32,
-  DECIMAL28DENSE = 33,
-  DECIMAL38DENSE = 34,
-  DM_UNKNOWN = 37,
-  INTERVALYEAR = 38,
-  INTERVALDAY = 39,
-  LIST = 40,
-  GENERIC_OBJECT = 41,
-  UNION = 42,
-  VARDECIMAL = 43,
-};
-
 enum class DataMode : std::int32_t { Optional = 0, Required = 1, Repeated = 2 };
-
-/// Bytes of one value, or 0 for types whose values differ in length:
-/// VARCHAR and VAR16CHAR (UTF-8), VARBINARY, and as plain text VARDECIMAL ("-12.50", at most 134 digits),
-/// INTERVALYEAR ("1-2"), INTERVALDAY ("3 10:20:30.500") and INTERVAL ("1-2-3 10:20:30.500", at most 128
-/// bytes).
-constexpr std::size_t GetValueWidth(MinorType type) {
-  switch (type) {
-    case MinorType::BIT:  // one byte, 0 or 1
-    case MinorType::TINYINT:
-    case MinorType::UINT1:
-      return 1;
-    case MinorType::SMALLINT:
-    case MinorType::UINT2:
-      return 2;
-    case MinorType::INT:
-    case MinorType::UINT4:
-    case MinorType::FLOAT4:
-    case MinorType::TIME:  // milliseconds of the day
-      return 4;
-    case MinorType::BIGINT:
-    case MinorType::UINT8:
-    case MinorType::FLOAT8:
-    case MinorType::DATE:       // milliseconds since 1970
-    case MinorType::TIMESTAMP:  // milliseconds since 1970
-      return 8;
-    case MinorType::TIMETZ:       // as TIMESTAMPTZ, on the first of January 1970
-    case MinorType::TIMESTAMPTZ:  // milliseconds since 1970 in UTC, and 4 bytes of offset in seconds
-      return 12;
-    default:
-      return 0;
-  }
-}
 
 struct FieldMetadata {
   std::string name;
@@ -417,8 +346,7 @@ class DrillUserProperties {
  public:
   struct KeyLess {
     bool operator()(std::string_view left, std::string_view right) const {
-      const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
-      return std::ranges::lexicographical_compare(left, right, {}, lower, lower);
+      return std::ranges::lexicographical_compare(left, right, {}, ToUpperAscii, ToUpperAscii);
     }
   };
   using Map = std::map<std::string, std::string, KeyLess>;

@@ -1,6 +1,6 @@
 #include "DrillClient/Properties.h"
 
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Ascii.h"
 
 namespace Drill {
 
@@ -11,8 +11,8 @@ std::optional<std::string> Properties::find(std::string_view name) const {
 
 bool Properties::readFlag(std::string_view name, bool otherwise) const {
   const std::string value = find(name).value_or(otherwise ? "true" : "false");
-  const bool isTrue = SameName(value, "true");
-  if (!isTrue && !SameName(value, "false"))
+  const bool isTrue = EqualsIgnoreCase(value, "true");
+  if (!isTrue && !EqualsIgnoreCase(value, "false"))
     throw ConnectionFailure{ConnectionStatus::Failure, "The user property " + std::string(name) +
                                                            " must be true or false, not \"" + value + "\"."};
   return isTrue;

@@ -51,7 +51,7 @@ class Session {
   status_t start(void* context, QueryHandle* handle, Serve serve, Report report);
   void free(QueryHandle handle);
 
-  ConnectionFailure connectFailure{};
+  ConnectionFailure connectFailure{ConnectionStatus::Success, ""};
 
  private:
   const pid_t m_process = getpid();

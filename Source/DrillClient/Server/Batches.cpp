@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Protocol.h"
 #include "DrillClient/Server/Values.h"
 #include "DrillClient/VectorBuilder.h"
 
@@ -20,12 +21,15 @@ struct FieldDefinition {
 FieldDefinition ReadDefinition(std::string_view bytes) {
   FieldDefinition field;
   std::string_view type, name;
-  ReadFields(bytes, Field{1, type}, Field{2, name}, Field{3, field.children}, Field{4, field.valueCount},
-             Field{7, field.bufferLength});
+  using enum Protocol::Field::Number;
+  ReadFields(bytes, Field{kType, type}, Field{kName, name}, Field{kChild, field.children},
+             Field{kValueCount, field.valueCount}, Field{kBufferLength, field.bufferLength});
   FieldMetadata& metadata = field.metadata;
-  ReadFields(type, Field{1, metadata.minorType}, Field{2, metadata.dataMode}, Field{4, metadata.precision},
-             Field{5, metadata.scale});
-  ReadFields(name, Field{2, metadata.name});
+  ReadFields(type, Field{Protocol::FieldType::kMinorType, metadata.minorType},
+             Field{Protocol::FieldType::kMode, metadata.dataMode},
+             Field{Protocol::FieldType::kPrecision, metadata.precision},
+             Field{Protocol::FieldType::kScale, metadata.scale});
+  ReadFields(name, Field{Protocol::FieldName::kName, metadata.name});
   if (field.bufferLength < 0) throw DamagedMessage();
   return field;
 }
@@ -37,11 +41,6 @@ std::span<char> TakeFront(std::span<char>& bytes, std::size_t size) {
   return front;
 }
 
-bool IsOldDecimal(MinorType type) {
-  return (type >= MinorType::DECIMAL9 && type <= MinorType::DECIMAL38SPARSE) ||
-         type == MinorType::DECIMAL28DENSE || type == MinorType::DECIMAL38DENSE;
-}
-
 // Fails only the query: the message is well-formed, so the connection remains usable.
 [[noreturn]] void RefuseColumn(const FieldMetadata& field, const std::string& content) {
   throw DrillClientError{QRY_FAILURE,
@@ -49,32 +48,17 @@ bool IsOldDecimal(MinorType type) {
                              ", which the driver can't represent. Use CAST(... AS VARCHAR) to read it."};
 }
 
-// How the server writes values.
-struct Layout {
-  std::size_t width;         // bytes of one; 0 where they differ
-  bool isRewritten = false;  // because DrillClient.h wants them in another way
-};
-
-// None for types that can't be read.
-std::optional<Layout> FindLayout(MinorType type) {
-  switch (type) {
-    case MinorType::VARCHAR:
-    case MinorType::VARBINARY:
-      return Layout{0};
-    case MinorType::VAR16CHAR:
-    case MinorType::VARDECIMAL:
-      return Layout{0, true};
-    case MinorType::INTERVALYEAR:
-      return Layout{4, true};
-    case MinorType::INTERVALDAY:
-      return Layout{12, true};
-    case MinorType::INTERVAL:
-      return Layout{16, true};
-    case MinorType::TIMETZ:
-    case MinorType::TIMESTAMPTZ:
-      return std::nullopt;
+// Returns the number of bytes per value on the wire, or 0 if the values vary in length.
+std::size_t GetWireWidth(const MinorTypeInfo& info) {
+  switch (info.encoding) {
+    case WireEncoding::YearInterval:
+      return sizeof(std::int32_t);
+    case WireEncoding::DayInterval:
+      return 3 * sizeof(std::int32_t);
+    case WireEncoding::GeneralInterval:
+      return 4 * sizeof(std::int32_t);
     default:
-      return GetValueWidth(type) == 0 ? std::nullopt : std::optional(Layout{GetValueWidth(type)});
+      return info.width;
   }
 }
 
@@ -84,8 +68,9 @@ class BatchParser {
     m_memory->message = message.memory;
     std::string_view batch;
     std::int32_t rows = 0;
-    ReadFields(message.body, Field{3, batch});
-    ReadFields(batch, Field{1, rows}, Field{2, m_fields});
+    ReadFields(message.body, Field{Protocol::QueryData::kRecordBatchDef, batch});
+    ReadFields(batch, Field{Protocol::RecordBatchDef::kRecordCount, rows},
+               Field{Protocol::RecordBatchDef::kField, m_fields});
     // Columns that can't be read need no bytes for their rows.
     static constexpr std::size_t kMostWithoutBytes = 65536;
     m_rows = rows;
@@ -130,7 +115,7 @@ class BatchParser {
   const std::uint8_t* readNulls(std::span<char> isValue);
   ValueVector::Arrays readVariable(const FieldDefinition& field, std::span<char> bytes);
   const char* readBits(std::span<char> bytes);
-  ValueVector rewrite(const FieldMetadata& field, const ValueVector::Arrays& values);
+  ValueVector rewrite(const FieldMetadata& field, WireEncoding encoding, const ValueVector::Arrays& values);
 
   const std::shared_ptr<Memory> m_memory;
   std::span<char> m_data;
@@ -143,9 +128,11 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   const MinorType type = field.metadata.minorType;
   // A column that the current file lacks stays in the batch, without values and without a buffer.
   if (m_rows > 0 && field.valueCount == 0 && field.bufferLength == 0) return makeNulls(type);
-  if (IsOldDecimal(type)) RefuseColumn(field.metadata, "a DECIMAL in the format of servers before 1.14");
-  const std::optional<Layout> layout = FindLayout(type);
-  if (!layout || field.metadata.dataMode == DataMode::Repeated) return makeNulls(type);
+  const MinorTypeInfo info = GetMinorTypeInfo(type);
+  if (info.encoding == WireEncoding::OldDecimal)
+    RefuseColumn(field.metadata, "a DECIMAL in the format of servers before 1.14");
+  if (info.encoding == WireEncoding::Unsupported || field.metadata.dataMode == DataMode::Repeated)
+    return makeNulls(type);
 
   const std::uint8_t* nulls = nullptr;
   FieldDefinition values = field;
@@ -158,15 +145,18 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   }
 
   ValueVector::Arrays arrays{bytes.data(), nullptr, nulls};
-  if (layout->width == 0) {
+  const std::size_t width = GetWireWidth(info);
+  if (width == 0) {
     arrays = readVariable(values, bytes);
     arrays.nulls = nulls;
-  } else if (type == MinorType::BIT) {
+  } else if (info.encoding == WireEncoding::Bits) {
     arrays.data = readBits(bytes);
-  } else if (bytes.size() / layout->width < m_rows) {
+  } else if (bytes.size() / width < m_rows) {
     throw DamagedMessage();
   }
-  return layout->isRewritten ? rewrite(field.metadata, arrays) : ValueVector(type, m_rows, arrays, m_memory);
+  if (info.encoding == WireEncoding::Plain || info.encoding == WireEncoding::Bits)
+    return {type, m_rows, arrays, m_memory};
+  return rewrite(field.metadata, info.encoding, arrays);
 }
 
 ValueVector BatchParser::makeNulls(MinorType type) {
@@ -205,7 +195,8 @@ const char* BatchParser::readBits(std::span<char> bytes) {
 }
 
 // Values that the server writes in another way.
-ValueVector BatchParser::rewrite(const FieldMetadata& field, const ValueVector::Arrays& values) {
+ValueVector BatchParser::rewrite(const FieldMetadata& field, WireEncoding encoding,
+                                 const ValueVector::Arrays& values) {
   const auto numberAt = [&](std::size_t place) {
     std::int32_t number;
     std::memcpy(&number, values.data + place * sizeof(number), sizeof(number));
@@ -216,15 +207,15 @@ ValueVector BatchParser::rewrite(const FieldMetadata& field, const ValueVector::
       return std::string_view(values.data + values.offsets[row],
                               values.offsets[row + 1] - values.offsets[row]);
     };
-    switch (field.minorType) {
-      case MinorType::VARDECIMAL:
+    switch (encoding) {
+      case WireEncoding::Decimal:
         if (std::optional<std::string> text = DecimalToText(bytes(), field.scale)) return std::move(*text);
         RefuseColumn(field, "a DECIMAL of more than " + std::to_string(kMaxDecimalDigits) + " digits");
-      case MinorType::VAR16CHAR:
+      case WireEncoding::Utf16:
         return Utf16ToText(bytes());
-      case MinorType::INTERVALYEAR:
+      case WireEncoding::YearInterval:
         return YearIntervalToText(numberAt(row));
-      case MinorType::INTERVALDAY:
+      case WireEncoding::DayInterval:
         return DayIntervalToText(numberAt(3 * row), numberAt(3 * row + 1));
       default:
         return IntervalToText(numberAt(4 * row), numberAt(4 * row + 1), numberAt(4 * row + 2));

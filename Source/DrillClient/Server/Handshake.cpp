@@ -3,31 +3,21 @@
 #include <algorithm>
 #include <protozero/pbf_writer.hpp>
 
+#include "DrillClient/Ascii.h"
 #include "DrillClient/Log.h"
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Protocol.h"
 #include "DrillClient/Server/Sasl.h"
 #include "DrillClient/Server/Tls.h"
 #include "DrillClient/Server/ZooKeeper.h"
-#include "DrillClient/SqlText.h"
 
 namespace Drill {
 namespace {
 
-constexpr std::int32_t kRpcVersion = 5;
-constexpr std::int32_t kUserChannel = 2;
-constexpr std::int32_t kCanEncrypt = 2;
+using Protocol::HandshakeStatus, Protocol::SaslStatus;
+
 constexpr std::chrono::seconds kServerIdleTimeout{30};
 constexpr std::size_t kDefaultWrappedSize = 64 << 10;
-
-enum class HandshakeStatus : std::int32_t {
-  Success = 1,
-  RpcVersionMismatch = 2,
-  AuthenticationFailed = 3,
-  UnknownFailure = 4,
-  AuthenticationRequired = 5,
-};
-
-enum class SaslStatus : std::int32_t { Start = 1, InProgress = 2, Success = 3, Failed = 4 };
 
 [[noreturn]] void Refuse(ConnectionStatus status, const std::string& text) {
   throw ConnectionFailure{status, text};
@@ -46,37 +36,38 @@ struct HandshakeAnswer {
 
 enum class PasswordUse { None, InHandshake };  // servers before 1.10 know no other way
 
+void AddProperty(protozero::pbf_writer& properties, const std::string& key, const std::string& value) {
+  protozero::pbf_writer property(properties, Protocol::Properties::kProperty);
+  property.add_string(Protocol::Property::kKey, key);
+  property.add_string(Protocol::Property::kValue, value);
+}
+
 std::string EncodeHandshake(const ServerOptions& options, PasswordUse passwordUse) {
+  using enum Protocol::UserToBitHandshake::Number;
+  const ClientConfiguration& configuration = options.configuration;
   std::string bytes;
   protozero::pbf_writer writer(bytes);
-  const auto add = [](protozero::pbf_writer& parent, std::uint32_t number, auto write) {
-    protozero::pbf_writer child(parent, number);
-    write(child);
-  };
-  writer.add_enum(1, kUserChannel);
-  writer.add_bool(2, true);
-  writer.add_int32(3, kRpcVersion);
-  add(writer, 4, [&](auto& credentials) { credentials.add_string(1, options.userName); });
-  add(writer, 5, [&](auto& properties) {
-    const auto addProperty = [&](const std::string& key, const std::string& value) {
-      add(properties, 1, [&](auto& property) {
-        property.add_string(1, key);
-        property.add_string(2, value);
-      });
-    };
-    for (const auto& [key, value] : options.forServer) addProperty(key, value);
-    if (passwordUse == PasswordUse::InHandshake) addProperty("password", options.password);
-  });
-  writer.add_bool(6, options.supportsComplexTypes);
-  const ClientConfiguration& configuration = options.configuration;
-  writer.add_bool(7, configuration.heartbeat.count() > 0 && configuration.heartbeat < kServerIdleTimeout);
-  add(writer, 8, [&](auto& client) {
-    client.add_string(1, configuration.clientName);
-    client.add_string(2, "1.0.0");
-    client.add_uint32(3, 1);
-    client.add_string(6, configuration.applicationName);
-  });
-  if (passwordUse == PasswordUse::None) writer.add_enum(9, kCanEncrypt);
+  writer.add_enum(kChannel, Protocol::kUserChannel);
+  writer.add_bool(kSupportListening, true);
+  writer.add_int32(kRpcVersion, Protocol::kCurrentRpcVersion);
+  protozero::pbf_writer(writer, kCredentials).add_string(Protocol::Credentials::kUserName, options.userName);
+  {
+    protozero::pbf_writer properties(writer, kProperties);
+    for (const auto& [key, value] : options.forServer) AddProperty(properties, key, value);
+    if (passwordUse == PasswordUse::InHandshake) AddProperty(properties, "password", options.password);
+  }
+  writer.add_bool(kSupportComplexTypes, options.supportsComplexTypes);
+  // With this flag the server closes an idle connection, so it is set only if the pings come often enough.
+  writer.add_bool(kSupportTimeout,
+                  configuration.heartbeat.count() > 0 && configuration.heartbeat < kServerIdleTimeout);
+  {
+    protozero::pbf_writer client(writer, kClientInfos);
+    client.add_string(Protocol::Infos::kName, configuration.clientName);
+    client.add_string(Protocol::Infos::kVersion, "1.0.0");
+    client.add_uint32(Protocol::Infos::kMajorVersion, 1);
+    client.add_string(Protocol::Infos::kApplication, configuration.applicationName);
+  }
+  if (passwordUse == PasswordUse::None) writer.add_enum(kSaslSupport, Protocol::kSaslSupportsEncryption);
   return bytes;
 }
 
@@ -89,9 +80,9 @@ struct SaslMessage {
 std::string Encode(const SaslMessage& message) {
   std::string bytes;
   protozero::pbf_writer writer(bytes);
-  if (!message.mechanism.empty()) writer.add_string(1, message.mechanism);
-  writer.add_bytes(2, message.data);
-  writer.add_enum(3, static_cast<std::int32_t>(message.status));
+  if (!message.mechanism.empty()) writer.add_string(Protocol::SaslMessage::kMechanism, message.mechanism);
+  writer.add_bytes(Protocol::SaslMessage::kData, message.data);
+  writer.add_enum(Protocol::SaslMessage::kStatus, static_cast<std::int32_t>(message.status));
   return bytes;
 }
 
@@ -120,11 +111,15 @@ HandshakeAnswer Introduce(ServerConnection& server, const ServerOptions& options
   if (message.mode == MessageMode::Failure) Refuse(ConnectionStatus::HandshakeFailure, ReadFailure(message));
   HandshakeAnswer answer;
   std::string_view infos;
-  ReadFields(message.body, Field{3, answer.status}, Field{5, answer.error}, Field{6, infos},
-             Field{7, answer.mechanisms}, Field{8, answer.requests}, Field{9, answer.isEncrypted},
-             Field{10, answer.maxWrappedSize});
-  ReadFields(infos, Field{1, server.info.serverName}, Field{3, server.info.majorVersion},
-             Field{4, server.info.minorVersion}, Field{5, server.info.patchVersion});
+  using enum Protocol::BitToUserHandshake::Number;
+  ReadFields(message.body, Field{kStatus, answer.status}, Field{kErrorMessage, answer.error},
+             Field{kServerInfos, infos}, Field{kMechanisms, answer.mechanisms},
+             Field{kSupportedRequests, answer.requests}, Field{kEncrypted, answer.isEncrypted},
+             Field{kMaxWrappedSize, answer.maxWrappedSize});
+  ReadFields(infos, Field{Protocol::Infos::kName, server.info.serverName},
+             Field{Protocol::Infos::kMajorVersion, server.info.majorVersion},
+             Field{Protocol::Infos::kMinorVersion, server.info.minorVersion},
+             Field{Protocol::Infos::kPatchVersion, server.info.patchVersion});
   return answer;
 }
 
@@ -134,7 +129,7 @@ void CheckMechanism(const HandshakeAnswer& answer, const ServerOptions& options)
   if (options.mechanism.empty())
     Refuse(ConnectionStatus::AuthenticationFailure,
            "The server wants a login by " + offered + ": choose an AuthenticationType that has one.");
-  const auto isWanted = [&](const std::string& one) { return SameName(one, options.mechanism); };
+  const auto isWanted = [&](const std::string& one) { return EqualsIgnoreCase(one, options.mechanism); };
   if (std::ranges::none_of(answer.mechanisms, isWanted))
     Refuse(ConnectionStatus::AuthenticationFailure,
            "The server offers no login by " + options.mechanism + ", only by " + offered + ".");
@@ -200,7 +195,9 @@ void ExchangeSasl(ServerConnection& server, const HandshakeAnswer& offer, const 
     const Message answer = transport.ask(RpcType::SaslMessage, Encode(message), limit);
     std::string challenge;
     SaslStatus status = SaslStatus::Failed;
-    if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, challenge}, Field{3, status});
+    if (answer.mode == MessageMode::Response)
+      ReadFields(answer.body, Field{Protocol::SaslMessage::kData, challenge},
+                 Field{Protocol::SaslMessage::kStatus, status});
     const bool isAccepted = status == SaslStatus::Success;
     if (!isAccepted && status != SaslStatus::InProgress)
       Refuse(ConnectionStatus::AuthenticationFailure, "The server doesn't accept this login.");
@@ -255,6 +252,8 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
     const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, limit) : Message();
     server.conversions = ReadServerMeta(meta, server.info);
     return server;
+  } catch (const ConnectionFailure&) {
+    throw;  // It already has its own status and message.
   } catch (const std::exception& error) {
     // Servers that want TLS answer others not at all, or with something else.
     if (!hasAnswered && !options.usesTls)

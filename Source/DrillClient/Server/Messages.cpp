@@ -5,6 +5,7 @@
 #include <protozero/pbf_writer.hpp>
 
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Protocol.h"
 
 namespace Drill {
 
@@ -12,19 +13,23 @@ std::string EncodeMessage(MessageMode mode, std::int32_t id, RpcType type, std::
   std::string message;
   protozero::pbf_writer writer(message);
   {
-    protozero::pbf_writer header(writer, 1);
-    header.add_enum(1, static_cast<std::int32_t>(mode));
-    header.add_int32(2, id);
-    header.add_enum(3, static_cast<std::int32_t>(type));
+    protozero::pbf_writer header(writer, Protocol::Envelope::kHeader);
+    header.add_enum(Protocol::Header::kMode, static_cast<std::int32_t>(mode));
+    header.add_int32(Protocol::Header::kCoordinationId, id);
+    header.add_enum(Protocol::Header::kRpcType, static_cast<std::int32_t>(type));
   }
-  writer.add_message(2, body.data(), body.size());
+  writer.add_message(Protocol::Envelope::kBody, body.data(), body.size());
 
   std::string framed;
   protozero::write_varint(std::back_inserter(framed), message.size());
   return framed += message;
 }
 
-std::string_view Acknowledgement() { return {"\x08\x01", 2}; }  // field 1, true
+std::string_view Acknowledgement() {
+  // A protobuf key is the field number shifted by three bits, plus the wire type, which is 0 for a bool.
+  static constexpr char kBody[] = {Protocol::Ack::kOk << 3, true};
+  return {kBody, sizeof(kBody)};
+}
 
 std::span<char> MessageAssembler::getRoom() {
   if (!m_memory) return std::span(m_staging).subspan(m_end);
@@ -72,8 +77,11 @@ std::optional<Message> MessageAssembler::next() {
   Message message;
   message.memory = std::move(m_memory);
   std::string_view header, data;
-  ReadFields({message.memory.get(), m_length}, Field{1, header}, Field{2, message.body}, Field{3, data});
-  ReadFields(header, Field{1, message.mode}, Field{2, message.id}, Field{3, message.type});
+  ReadFields({message.memory.get(), m_length}, Field{Protocol::Envelope::kHeader, header},
+             Field{Protocol::Envelope::kBody, message.body}, Field{Protocol::Envelope::kRawData, data});
+  ReadFields(header, Field{Protocol::Header::kMode, message.mode},
+             Field{Protocol::Header::kCoordinationId, message.id},
+             Field{Protocol::Header::kRpcType, message.type});
   if (!data.empty())
     message.data = {message.memory.get() + (data.data() - message.memory.get()), data.size()};
   return message;
@@ -87,21 +95,22 @@ std::string DescribeLoss(const std::exception& error) {
 // ---- Bodies ----
 
 void ReadMessage(std::string_view bytes, QueryId& id) {
-  ReadFields(bytes, Field{1, id.part1}, Field{2, id.part2});
+  ReadFields(bytes, Field{Protocol::QueryId::kPart1, id.part1}, Field{Protocol::QueryId::kPart2, id.part2});
 }
 
 std::string Encode(const QueryId& id) {
   std::string bytes;
   protozero::pbf_writer writer(bytes);
-  writer.add_sfixed64(1, id.part1);
-  writer.add_sfixed64(2, id.part2);
+  writer.add_sfixed64(Protocol::QueryId::kPart1, id.part1);
+  writer.add_sfixed64(Protocol::QueryId::kPart2, id.part2);
   return bytes;
 }
 
 void ReadMessage(std::string_view bytes, ServerError& error) {
   std::string_view exception;
-  ReadFields(bytes, Field{4, error.message}, Field{5, exception});
-  ReadFields(exception, Field{2, error.exception});
+  ReadFields(bytes, Field{Protocol::Error::kMessage, error.message},
+             Field{Protocol::Error::kException, exception});
+  ReadFields(exception, Field{Protocol::Exception::kMessage, error.exception});
 }
 
 std::string ToText(const std::vector<ServerError>& errors) {
@@ -115,9 +124,11 @@ std::string ToText(const std::vector<ServerError>& errors) {
 QueryNews ReadQueryNews(const Message& message) {
   QueryNews news;
   if (message.type == RpcType::QueryData) {
-    ReadFields(message.body, Field{1, news.id});
+    ReadFields(message.body, Field{Protocol::QueryData::kQueryId, news.id});
   } else {
-    ReadFields(message.body, Field{1, news.state}, Field{2, news.id}, Field{3, news.errors});
+    ReadFields(message.body, Field{Protocol::QueryResult::kState, news.state},
+               Field{Protocol::QueryResult::kQueryId, news.id},
+               Field{Protocol::QueryResult::kError, news.errors});
   }
   return news;
 }

@@ -2,10 +2,10 @@
 
 #include <protozero/pbf_writer.hpp>
 
-#include "DrillClient/ColumnType.h"
 #include "DrillClient/Server/Batches.h"
 #include "DrillClient/Server/Fields.h"
 #include "DrillClient/Server/Handshake.h"
+#include "DrillClient/Server/Protocol.h"
 #include "DrillClient/Server/ServerMeta.h"
 
 namespace Drill {
@@ -13,33 +13,45 @@ namespace {
 
 // ---- What is asked ----
 
-enum class PlanType : std::int32_t { Sql = 1, PreparedStatement = 5 };
-
 std::string EncodeQuery(const PreparedStatement& statement) {
-  static constexpr std::int32_t kStreamFull = 1;
+  using enum Protocol::RunQuery::Number;
   std::string bytes;
   protozero::pbf_writer writer(bytes);
-  writer.add_enum(1, kStreamFull);
+  writer.add_enum(kResultsMode, Protocol::kStreamFull);
   if (statement.serverHandle.empty()) {
-    writer.add_enum(2, static_cast<std::int32_t>(PlanType::Sql));
-    writer.add_string(3, statement.sql);
+    writer.add_enum(kType, static_cast<std::int32_t>(Protocol::PlanType::Sql));
+    writer.add_string(kPlan, statement.sql);
   } else {
-    writer.add_enum(2, static_cast<std::int32_t>(PlanType::PreparedStatement));
-    writer.add_message(5, statement.serverHandle);
+    writer.add_enum(kType, static_cast<std::int32_t>(Protocol::PlanType::PreparedStatement));
+    writer.add_message(kPreparedStatementHandle, statement.serverHandle);
   }
   return bytes;
 }
 
-std::string EncodeFilters(std::initializer_list<std::string> patterns) {
+// Encodes a metadata request with the filters up to and including `last`.
+std::string EncodeFilters(const NamePatterns& names, Protocol::MetadataRequest::Number last) {
+  using enum Protocol::MetadataRequest::Number;
   std::string bytes;
   protozero::pbf_writer writer(bytes);
-  std::uint32_t number = 0;
-  for (const std::string& pattern : patterns) {
-    protozero::pbf_writer filter(writer, ++number);
-    filter.add_string(1, pattern);
-    filter.add_string(2, "\\");
-  }
+  const auto add = [&](Protocol::MetadataRequest::Number field, const std::string& pattern) {
+    if (field > last) return;
+    protozero::pbf_writer filter(writer, field);
+    filter.add_string(Protocol::Filter::kPattern, pattern);
+    filter.add_string(Protocol::Filter::kEscape, "\\");
+  };
+  add(kCatalogFilter, names.catalog);
+  add(kSchemaFilter, names.schema);
+  add(kTableFilter, names.table);
+  add(kColumnFilter, names.column);
   return bytes;
+}
+
+// Returns the type of the vectors of a prepared column with this SQL type, or LATE if that isn't known.
+MinorType ToMinorType(std::string_view sqlName) {
+  // Drill sends fixed-length strings in VARCHAR vectors.
+  if (sqlName == "CHARACTER" || sqlName == "NATIONAL CHARACTER") return MinorType::VARCHAR;
+  const MinorTypeInfo* const info = FindMinorType(sqlName);
+  return info == nullptr ? MinorType::LATE : info->type;
 }
 
 }  // namespace
@@ -49,46 +61,55 @@ std::string EncodeFilters(std::initializer_list<std::string> patterns) {
 namespace meta {
 
 void ReadMessage(std::string_view bytes, CatalogMetadata& record) {
-  ReadFields(bytes, Field{1, record.catalogName}, Field{2, record.description}, Field{3, record.connect});
+  using enum Protocol::CatalogRecord::Number;
+  ReadFields(bytes, Field{kName, record.catalogName}, Field{kDescription, record.description},
+             Field{kConnect, record.connect});
 }
 
 void ReadMessage(std::string_view bytes, SchemaMetadata& record) {
-  ReadFields(bytes, Field{1, record.catalogName}, Field{2, record.schemaName}, Field{3, record.owner},
-             Field{4, record.type}, Field{5, record.mutability});
+  using enum Protocol::SchemaRecord::Number;
+  ReadFields(bytes, Field{kCatalog, record.catalogName}, Field{kName, record.schemaName},
+             Field{kOwner, record.owner}, Field{kType, record.type}, Field{kMutable, record.mutability});
 }
 
 void ReadMessage(std::string_view bytes, TableMetadata& record) {
-  ReadFields(bytes, Field{1, record.catalogName}, Field{2, record.schemaName}, Field{3, record.tableName},
-             Field{4, record.type});
+  using enum Protocol::TableRecord::Number;
+  ReadFields(bytes, Field{kCatalog, record.catalogName}, Field{kSchema, record.schemaName},
+             Field{kName, record.tableName}, Field{kType, record.type});
 }
 
 void ReadMessage(std::string_view bytes, ColumnMetadata& record) {
-  ReadFields(bytes, Field{1, record.catalogName}, Field{2, record.schemaName}, Field{3, record.tableName},
-             Field{4, record.columnName}, Field{5, record.ordinalPosition}, Field{6, record.defaultValue},
-             Field{7, record.isNullable}, Field{8, record.dataType}, Field{9, record.charMaxLength},
-             Field{10, record.charOctetLength}, Field{11, record.numericPrecision},
-             Field{12, record.numericRadix}, Field{13, record.numericScale}, Field{15, record.intervalType},
-             Field{16, record.intervalPrecision}, Field{17, record.columnSize});
+  using enum Protocol::ColumnRecord::Number;
+  ReadFields(bytes, Field{kCatalog, record.catalogName}, Field{kSchema, record.schemaName},
+             Field{kTable, record.tableName}, Field{kName, record.columnName},
+             Field{kOrdinalPosition, record.ordinalPosition}, Field{kDefault, record.defaultValue},
+             Field{kNullable, record.isNullable}, Field{kDataType, record.dataType},
+             Field{kCharMaxLength, record.charMaxLength}, Field{kCharOctetLength, record.charOctetLength},
+             Field{kNumericPrecision, record.numericPrecision}, Field{kNumericRadix, record.numericRadix},
+             Field{kNumericScale, record.numericScale}, Field{kIntervalType, record.intervalType},
+             Field{kIntervalPrecision, record.intervalPrecision}, Field{kColumnSize, record.columnSize});
 }
 
 }  // namespace meta
 
 void ReadMessage(std::string_view bytes, PreparedColumn& column) {
   std::int32_t searchability = 0, updatability = 0;
-  ReadFields(bytes, Field{1, column.catalogName}, Field{2, column.schemaName}, Field{3, column.tableName},
-             Field{4, column.name}, Field{5, column.label}, Field{6, column.dataType},
-             Field{7, column.isNullable}, Field{8, column.precision}, Field{9, column.scale},
-             Field{10, column.isSigned}, Field{13, searchability}, Field{14, updatability},
-             Field{16, column.isCaseSensitive});
+  using enum Protocol::PreparedColumn::Number;
+  ReadFields(bytes, Field{kCatalog, column.catalogName}, Field{kSchema, column.schemaName},
+             Field{kTable, column.tableName}, Field{kName, column.name}, Field{kLabel, column.label},
+             Field{kDataType, column.dataType}, Field{kNullable, column.isNullable},
+             Field{kPrecision, column.precision}, Field{kScale, column.scale},
+             Field{kSigned, column.isSigned}, Field{kSearchability, searchability},
+             Field{kUpdatability, updatability}, Field{kCaseSensitivity, column.isCaseSensitive});
   if (searchability != 0) column.searchability = static_cast<Searchability>(searchability);
   if (updatability != 0) column.updatability = static_cast<Updatability>(updatability);
-  const TypeFacts* const type = ParseDeclaredType(column.dataType).facts;
-  column.minorType = type == nullptr ? MinorType::LATE : type->minorType;
+  column.minorType = ToMinorType(column.dataType);
   column.dataMode = column.isNullable ? DataMode::Optional : DataMode::Required;
 }
 
 void ReadMessage(std::string_view bytes, PreparedStatement& statement) {
-  ReadFields(bytes, Field{1, statement.columns}, Field{2, statement.serverHandle});
+  using enum Protocol::PreparedStatement::Number;
+  ReadFields(bytes, Field{kColumn, statement.columns}, Field{kHandle, statement.serverHandle});
 }
 
 namespace {
@@ -96,17 +117,19 @@ namespace {
 // Asks something that is answered by a status, this object (or several of a vector), and maybe an error.
 template <class Answer>
 Answer Ask(Channel& channel, RpcType type, std::string_view body, const StopSignal& stop) {
-  enum class Status : std::int32_t { Ok = 1, TimedOut = 3 } status{};
+  using Protocol::ResponseStatus;
+  ResponseStatus status{};
   Answer answer;
   std::vector<ServerError> errors;
   const Message message = channel.ask(type, body, stop);
   try {
-    ReadFields(message.body, Field{1, status}, Field{2, answer}, Field{3, errors});
+    ReadFields(message.body, Field{Protocol::Response::kStatus, status},
+               Field{Protocol::Response::kPayload, answer}, Field{Protocol::Response::kError, errors});
   } catch (const protozero::exception& error) {
     throw channel.fail(error);
   }
-  if (status != Status::Ok)
-    throw DrillClientError{status == Status::TimedOut ? QRY_TIMEOUT : QRY_FAILURE, ToText(errors)};
+  if (status != ResponseStatus::Ok)
+    throw DrillClientError{status == ResponseStatus::TimedOut ? QRY_TIMEOUT : QRY_FAILURE, ToText(errors)};
   return answer;
 }
 
@@ -149,7 +172,7 @@ Server::Server(const Address& address, const ServerOptions& options) {
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
   std::string request;
   // The server puts the query in parentheses. A comment on its last line would swallow the closing one.
-  protozero::pbf_writer(request).add_string(1, sql + '\n');
+  protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, sql + '\n');
   auto statement = Ask<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
   statement.sql = sql;
   return statement;
@@ -160,28 +183,29 @@ std::unique_ptr<Rows> Server::execute(const PreparedStatement& statement, const 
 }
 
 std::vector<meta::CatalogMetadata> Server::listCatalogs(const NamePatterns& names, const StopSignal& stop) {
-  return Ask<std::vector<meta::CatalogMetadata>>(*m_channel, RpcType::GetCatalogs,
-                                                 EncodeFilters({names.catalog}), stop);
+  return Ask<std::vector<meta::CatalogMetadata>>(
+      *m_channel, RpcType::GetCatalogs, EncodeFilters(names, Protocol::MetadataRequest::kCatalogFilter),
+      stop);
 }
 
 std::vector<meta::SchemaMetadata> Server::listSchemas(const NamePatterns& names, const StopSignal& stop) {
-  return Ask<std::vector<meta::SchemaMetadata>>(*m_channel, RpcType::GetSchemas,
-                                                EncodeFilters({names.catalog, names.schema}), stop);
+  return Ask<std::vector<meta::SchemaMetadata>>(
+      *m_channel, RpcType::GetSchemas, EncodeFilters(names, Protocol::MetadataRequest::kSchemaFilter), stop);
 }
 
 std::vector<meta::TableMetadata> Server::listTables(const NamePatterns& names, const TableTypes& types,
                                                     const StopSignal& stop) {
   if (types && types->empty()) return {};  // a server would list all
-  std::string request = EncodeFilters({names.catalog, names.schema, names.table});
+  std::string request = EncodeFilters(names, Protocol::MetadataRequest::kTableFilter);
   protozero::pbf_writer writer(request);
-  for (const std::string& type : types.value_or(std::vector<std::string>())) writer.add_string(4, type);
+  for (const std::string& type : types.value_or(std::vector<std::string>()))
+    writer.add_string(Protocol::MetadataRequest::kTableType, type);
   return Ask<std::vector<meta::TableMetadata>>(*m_channel, RpcType::GetTables, request, stop);
 }
 
 std::vector<meta::ColumnMetadata> Server::listColumns(const NamePatterns& names, const StopSignal& stop) {
   return Ask<std::vector<meta::ColumnMetadata>>(
-      *m_channel, RpcType::GetColumns,
-      EncodeFilters({names.catalog, names.schema, names.table, names.column}), stop);
+      *m_channel, RpcType::GetColumns, EncodeFilters(names, Protocol::MetadataRequest::kColumnFilter), stop);
 }
 
 }  // namespace Drill

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Protocol.h"
 
 namespace Drill {
 namespace {
@@ -13,7 +14,8 @@ struct Conversion {
   MinorType from, to;
 };
 void ReadMessage(std::string_view bytes, Conversion& conversion) {
-  ReadFields(bytes, Field{1, conversion.from}, Field{2, conversion.to});
+  using enum Protocol::Conversion::Number;
+  ReadFields(bytes, Field{kFrom, conversion.from}, Field{kTo, conversion.to});
 }
 
 // What servers do that don't tell.
@@ -80,7 +82,8 @@ void SetFromOne(std::int32_t number, T& target) {
 Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
   Conversions supported;
   std::string_view meta;
-  if (answer.mode == MessageMode::Response) ReadFields(answer.body, Field{2, meta});
+  if (answer.mode == MessageMode::Response)
+    ReadFields(answer.body, Field{Protocol::Response::kPayload, meta});
   if (meta.empty()) {
     SetDefaults(info);
     for (const auto& [from, targets] : kDefaultConversions) {
@@ -92,31 +95,44 @@ Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
   std::int32_t groupBy = 0, identifierCase = 0, quotedIdentifierCase = 0, nullCollation = 0;
   std::vector<std::int32_t> collations, dateTimeLiterals, orderBy, outerJoins, subqueries, unions;
   std::vector<Conversion> conversions;
-  ReadFields(meta, Field{1, info.allTablesSelectable}, Field{2, info.rowSizeIncludesLongData},
-             Field{3, info.catalogAtStart}, Field{4, info.catalogSeparator}, Field{5, info.catalogTerm},
-             Field{6, collations}, Field{7, info.columnAliasing}, Field{8, conversions},
-             Field{9, info.correlationNames}, Field{10, info.dateTimeFunctions}, Field{11, dateTimeLiterals},
-             Field{12, groupBy}, Field{13, identifierCase}, Field{14, info.identifierQuote},
-             Field{15, info.likeEscapeClause}, Field{16, info.maxBinaryLiteralLength},
-             Field{17, info.maxCatalogNameLength}, Field{18, info.maxCharLiteralLength},
-             Field{19, info.maxColumnNameLength}, Field{20, info.maxColumnsInGroupBy},
-             Field{21, info.maxColumnsInOrderBy}, Field{22, info.maxColumnsInSelect},
-             Field{23, info.maxCursorNameLength}, Field{25, info.maxRowSize},
-             Field{26, info.maxSchemaNameLength}, Field{27, info.maxStatementLength},
-             Field{28, info.maxStatements}, Field{29, info.maxTableNameLength},
-             Field{30, info.maxTablesInSelect}, Field{31, info.maxUserNameLength}, Field{32, nullCollation},
-             Field{33, info.nullPlusNonNullIsNull}, Field{34, info.numericFunctions}, Field{35, orderBy},
-             Field{36, outerJoins}, Field{37, quotedIdentifierCase}, Field{38, info.readOnly},
-             Field{39, info.schemaTerm}, Field{40, info.searchEscape}, Field{42, info.specialCharacters},
-             Field{43, info.sqlKeywords}, Field{44, info.stringFunctions}, Field{45, subqueries},
-             Field{46, info.systemFunctions}, Field{47, info.tableTerm}, Field{48, info.transactions},
-             Field{49, unions});
+  using enum Protocol::ServerMeta::Number;
+  ReadFields(
+      meta, Field{kAllTablesSelectable, info.allTablesSelectable},
+      Field{kBlobIncludedInMaxRowSize, info.rowSizeIncludesLongData},
+      Field{kCatalogAtStart, info.catalogAtStart}, Field{kCatalogSeparator, info.catalogSeparator},
+      Field{kCatalogTerm, info.catalogTerm}, Field{kCollate, collations},
+      Field{kColumnAliasing, info.columnAliasing}, Field{kConvert, conversions},
+      Field{kCorrelationNames, info.correlationNames}, Field{kDateTimeFunctions, info.dateTimeFunctions},
+      Field{kDateTimeLiterals, dateTimeLiterals}, Field{kGroupBy, groupBy},
+      Field{kIdentifierCase, identifierCase}, Field{kIdentifierQuote, info.identifierQuote},
+      Field{kLikeEscapeClause, info.likeEscapeClause},
+      Field{kMaxBinaryLiteralLength, info.maxBinaryLiteralLength},
+      Field{kMaxCatalogNameLength, info.maxCatalogNameLength},
+      Field{kMaxCharLiteralLength, info.maxCharLiteralLength},
+      Field{kMaxColumnNameLength, info.maxColumnNameLength},
+      Field{kMaxColumnsInGroupBy, info.maxColumnsInGroupBy},
+      Field{kMaxColumnsInOrderBy, info.maxColumnsInOrderBy},
+      Field{kMaxColumnsInSelect, info.maxColumnsInSelect},
+      Field{kMaxCursorNameLength, info.maxCursorNameLength}, Field{kMaxRowSize, info.maxRowSize},
+      Field{kMaxSchemaNameLength, info.maxSchemaNameLength},
+      Field{kMaxStatementLength, info.maxStatementLength}, Field{kMaxStatements, info.maxStatements},
+      Field{kMaxTableNameLength, info.maxTableNameLength}, Field{kMaxTablesInSelect, info.maxTablesInSelect},
+      Field{kMaxUserNameLength, info.maxUserNameLength}, Field{kNullCollation, nullCollation},
+      Field{kNullPlusNonNullEqualsNull, info.nullPlusNonNullIsNull},
+      Field{kNumericFunctions, info.numericFunctions}, Field{kOrderBy, orderBy},
+      Field{kOuterJoins, outerJoins}, Field{kQuotedIdentifierCase, quotedIdentifierCase},
+      Field{kReadOnly, info.readOnly}, Field{kSchemaTerm, info.schemaTerm},
+      Field{kSearchEscape, info.searchEscape}, Field{kSpecialCharacters, info.specialCharacters},
+      Field{kSqlKeywords, info.sqlKeywords}, Field{kStringFunctions, info.stringFunctions},
+      Field{kSubqueries, subqueries}, Field{kSystemFunctions, info.systemFunctions},
+      Field{kTableTerm, info.tableTerm}, Field{kTransactions, info.transactions}, Field{kUnions, unions});
   SetFromOne(groupBy, info.groupBy);
   SetFromOne(identifierCase, info.identifierCase);
   SetFromOne(quotedIdentifierCase, info.quotedIdentifierCase);
   SetFromOne(nullCollation, info.nullCollation);
-  if (std::ranges::count(collations, 1) != 0) info.collation = CollationSupport::GroupBy;
-  info.unrelatedOrderByColumns = std::ranges::count(orderBy, 1) != 0;
+  if (std::ranges::count(collations, Protocol::kCollateInGroupBy) != 0)
+    info.collation = CollationSupport::GroupBy;
+  info.unrelatedOrderByColumns = std::ranges::count(orderBy, Protocol::kOrderByUnrelatedColumns) != 0;
   info.dateTimeLiterals = ToFlags(dateTimeLiterals);
   info.outerJoins = ToFlags(outerJoins);
   info.subqueries = ToFlags(subqueries);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Ascii.h"
 
 namespace Drill {
 namespace {
@@ -96,7 +96,7 @@ ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration g
         ConnectionStatus::AuthenticationFailure,
         "There is no authentication \"" + mechanism + "\", only PLAIN, KERBEROS and QORVSASL."};
   for (const auto& [name, value] : properties.getAll()) {
-    const auto isName = [&name = name](const char* own) { return SameName(own, name); };
+    const auto isName = [&name = name](const char* own) { return EqualsIgnoreCase(own, name); };
     if (!value.empty() && std::ranges::none_of(kOwnProperties, isName)) forServer.emplace(name, value);
   }
 }

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/Protocol.h"
 
 namespace Drill {
 namespace {
@@ -70,7 +71,7 @@ class ZooKeeper {
     try {
       send(makeRequest(Operation::Close));
     } catch (const std::exception&) {
-    } catch (const ConnectionFailure&) {
+      // ZooKeeper ends the session by itself when it times out.
     }
   }
 
@@ -119,21 +120,20 @@ class ZooKeeper {
   std::int32_t m_requests = 0;
 };
 
-enum class ServerState : std::int32_t { Starting, Online, Leaving, Offline };
-
 // Returns the server that a node registers, unless the node is unreadable or the server isn't online.
 std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
   std::string_view endpoint, host;
   std::uint64_t port = 0;
-  ServerState state = ServerState::Online;
+  auto state = Protocol::ServerState::Online;
   try {
-    ReadFields(node, Field{3, endpoint});
-    ReadFields(endpoint, Field{1, host}, Field{2, port}, Field{7, state});
+    ReadFields(node, Field{Protocol::Registration::kEndpoint, endpoint});
+    ReadFields(endpoint, Field{Protocol::Endpoint::kAddress, host},
+               Field{Protocol::Endpoint::kUserPort, port}, Field{Protocol::Endpoint::kState, state});
   } catch (const protozero::exception&) {
     return std::nullopt;
   }
   const bool isValid = !host.empty() && host.size() <= kLongestHostName && port != 0 && port <= UINT16_MAX;
-  if (state != ServerState::Online || !isValid) return std::nullopt;
+  if (state != Protocol::ServerState::Online || !isValid) return std::nullopt;
   return Endpoint{std::string(host), std::to_string(port)};
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "DrillClient/Server/Messages.h"
+#include "DrillClient/Server/Protocol.h"
 
 namespace Drill {
 
@@ -32,14 +33,14 @@ struct Column {
     std::string field;
     protozero::pbf_writer writer(field);
     {
-      protozero::pbf_writer major(writer, 1);
-      major.add_enum(1, static_cast<int>(type));
-      major.add_enum(2, static_cast<int>(mode));
-      major.add_int32(5, scale);
+      protozero::pbf_writer major(writer, Protocol::Field::kType);
+      major.add_enum(Protocol::FieldType::kMinorType, static_cast<int>(type));
+      major.add_enum(Protocol::FieldType::kMode, static_cast<int>(mode));
+      major.add_int32(Protocol::FieldType::kScale, scale);
     }
-    protozero::pbf_writer(writer, 2).add_string(2, "column");
-    for (const Column& child : children) writer.add_message(3, child.describe());
-    writer.add_int32(7, static_cast<std::int32_t>(getData().size()));
+    protozero::pbf_writer(writer, Protocol::Field::kName).add_string(Protocol::FieldName::kName, "column");
+    for (const Column& child : children) writer.add_message(Protocol::Field::kChild, child.describe());
+    writer.add_int32(Protocol::Field::kBufferLength, static_cast<std::int32_t>(getData().size()));
     return field;
   }
   std::string getData() const {
@@ -69,18 +70,18 @@ inline Column Variable(MinorType type, const std::vector<std::uint32_t>& offsets
 inline std::string Encode(std::int32_t rows, const std::vector<Column>& columns, const QueryId& query = {}) {
   std::string body, data;
   protozero::pbf_writer writer(body);
-  writer.add_message(1, Encode(query));
+  writer.add_message(Protocol::QueryData::kQueryId, Encode(query));
   {
-    protozero::pbf_writer batch(writer, 3);
-    batch.add_int32(1, rows);
+    protozero::pbf_writer batch(writer, Protocol::QueryData::kRecordBatchDef);
+    batch.add_int32(Protocol::RecordBatchDef::kRecordCount, rows);
     for (const Column& column : columns) {
-      batch.add_message(2, column.describe());
+      batch.add_message(Protocol::RecordBatchDef::kField, column.describe());
       data += column.getData();
     }
   }
   std::string framed = EncodeMessage(MessageMode::Request, 7, RpcType::QueryData, body);
   framed.erase(0, framed.find('\x0A'));  // the length, which grows
-  protozero::pbf_writer(framed).add_bytes(3, data);
+  protozero::pbf_writer(framed).add_bytes(Protocol::Envelope::kRawData, data);
   std::string length;
   protozero::write_varint(std::back_inserter(length), framed.size());
   return length + framed;

@@ -1,7 +1,7 @@
 #include <sqlite3.h>
 
-#include "DrillClient/ColumnType.h"
-#include "DrillClient/Engine.h"
+#include "DrillClient/Embedded/ColumnType.h"
+#include "DrillClient/Embedded/Engine.h"
 
 namespace Drill {
 namespace {
@@ -153,7 +153,7 @@ std::vector<meta::ColumnMetadata> Engine::listColumns(const NamePatterns& names,
     column.numericScale = Number(row, 11);
     column.intervalPrecision = Number(row, 12);
     column.columnSize = column.numericPrecision ? column.numericPrecision : column.charMaxLength;
-    if (const TypeFacts* type = ParseDeclaredType(*column.dataType).facts;
+    if (const MinorTypeInfo* type = ParseDeclaredType(*column.dataType).info;
         type != nullptr && !column.columnSize)
       column.columnSize = type->columnSize;
     return column;

@@ -10,11 +10,6 @@ namespace Drill {
 /// A name or a text between quotes, with those inside it doubled.
 std::string Quote(std::string_view text, char quote);
 
-std::string ToUpper(std::string_view text);  ///< only A to Z
-
-/// Compares as SQL compares names: without regard to the case of A to Z.
-bool SameName(std::string_view left, std::string_view right);
-
 /// The schemas of a connection, and the one where it looks up names without a schema (or none).
 struct Schemas {
   std::vector<std::string> names;

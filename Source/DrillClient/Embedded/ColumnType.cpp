@@ -1,4 +1,4 @@
-#include "DrillClient/ColumnType.h"
+#include "DrillClient/Embedded/ColumnType.h"
 
 #include <sqlite3.h>
 
@@ -9,38 +9,21 @@
 #include <new>
 #include <utility>
 
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Ascii.h"
 
 namespace Drill {
 namespace {
 
-constexpr TypeFacts kTypes[] = {
-    {"BOOLEAN", MinorType::BIT, TypeClass::Boolean, 1},
-    {"TINYINT", MinorType::TINYINT, TypeClass::Number, 3},
-    {"SMALLINT", MinorType::SMALLINT, TypeClass::Number, 5},
-    {"INTEGER", MinorType::INT, TypeClass::Number, 10},
-    {"BIGINT", MinorType::BIGINT, TypeClass::Number, 19},
-    {"FLOAT", MinorType::FLOAT4, TypeClass::Number, 7},
-    {"DOUBLE", MinorType::FLOAT8, TypeClass::Number, 15},
-    {"DECIMAL", MinorType::VARDECIMAL, TypeClass::Number, 38},
-    {"DATE", MinorType::DATE, TypeClass::DateTime, 10},
-    {"TIME", MinorType::TIME, TypeClass::DateTime, 12},
-    {"TIMESTAMP", MinorType::TIMESTAMP, TypeClass::DateTime, 23},
-    {"TIME WITH TIME ZONE", MinorType::TIMETZ, TypeClass::DateTime, 23},
-    {"TIMESTAMP WITH TIME ZONE", MinorType::TIMESTAMPTZ, TypeClass::DateTime, 23},
-    {"INTERVAL YEAR TO MONTH", MinorType::INTERVALYEAR, TypeClass::Interval, 9},
-    {"INTERVAL DAY TO SECOND", MinorType::INTERVALDAY, TypeClass::Interval, 9},
-    {"INTERVAL", MinorType::INTERVAL, TypeClass::Interval, 9},
-    {"CHARACTER VARYING", MinorType::VARCHAR, TypeClass::Text, 65535},
-    {"NATIONAL CHARACTER VARYING", MinorType::VAR16CHAR, TypeClass::Text, 65535},
-    {"BINARY VARYING", MinorType::VARBINARY, TypeClass::Binary, 65535},
-};
-
 // How SQLite itself reads other names, in its order of search. NUMERIC and no name leave all to the values.
-constexpr std::pair<std::string_view, MinorType> kAffinities[] = {
-    {"INT", MinorType::BIGINT},   {"CHAR", MinorType::VARCHAR},   {"CLOB", MinorType::VARCHAR},
-    {"TEXT", MinorType::VARCHAR}, {"BLOB", MinorType::VARBINARY}, {"REAL", MinorType::FLOAT8},
-    {"FLOA", MinorType::FLOAT8},  {"DOUB", MinorType::FLOAT8},
+constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
+    {"INT", "BIGINT"},
+    {"CHAR", "CHARACTER VARYING"},
+    {"CLOB", "CHARACTER VARYING"},
+    {"TEXT", "CHARACTER VARYING"},
+    {"BLOB", "BINARY VARYING"},
+    {"REAL", "DOUBLE"},
+    {"FLOA", "DOUBLE"},
+    {"DOUB", "DOUBLE"},
 };
 
 constexpr std::int64_t kDay = 86'400'000;
@@ -207,11 +190,6 @@ bool AppendFloat(VectorBuilder& vector, sqlite3_value* value, int storage) {
 
 }  // namespace
 
-const TypeFacts& FactsOf(MinorType type) {
-  return *std::find_if(std::begin(kTypes), std::end(kTypes) - 1,
-                       [&](const auto& one) { return one.minorType == type; });
-}
-
 DeclaredType ParseDeclaredType(std::string_view declaration) {
   const std::size_t parenthesis = declaration.find('(');
   std::string name = ToUpper(declaration.substr(0, parenthesis));
@@ -219,21 +197,20 @@ DeclaredType ParseDeclaredType(std::string_view declaration) {
   // TEXT after the name keeps SQLite from making a number of the text.
   if (name.ends_with(" TEXT")) name.resize(name.size() - 5);
 
-  const auto type =
-      std::find_if(std::begin(kTypes), std::end(kTypes), [&](const auto& one) { return one.name == name; });
-  if (type == std::end(kTypes)) {
-    for (const auto& [part, minorType] : kAffinities) {
-      if (name.find(part) != name.npos) return {&FactsOf(minorType)};
+  const MinorTypeInfo* const info = FindMinorType(name);
+  if (info == nullptr) {
+    for (const auto& [part, sqlName] : kAffinities) {
+      if (name.find(part) != name.npos) return {FindMinorType(sqlName)};
     }
     return {};
   }
-  DeclaredType result{type};
+  DeclaredType result{info};
   if (parenthesis != declaration.npos) {
     const char* const end = declaration.data() + declaration.size();
     const auto precision = std::from_chars(declaration.data() + parenthesis + 1, end, result.precision);
     if (precision.ptr != end && *precision.ptr == ',') std::from_chars(precision.ptr + 1, end, result.scale);
-  } else if (type->minorType == MinorType::VARDECIMAL) {
-    result.precision = type->columnSize;
+  } else if (info->type == MinorType::VARDECIMAL) {
+    result.precision = info->columnSize;
     result.scale = 10;
   }
   return result;
@@ -280,8 +257,14 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
     case MinorType::VAR16CHAR:
       if (field.precision != 0 && !HasAtMost(field.precision, text)) return false;
       break;
-    default:
+    case MinorType::DATE:
+    case MinorType::TIME:
+    case MinorType::TIMETZ:
+    case MinorType::TIMESTAMP:
+    case MinorType::TIMESTAMPTZ:
       return AppendDateTime(vector, field.minorType, text);
+    default:
+      return false;
   }
   vector.append(text);
   return true;

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "DrillClient/Backend.h"
-#include "DrillClient/Options.h"
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Embedded/Options.h"
+#include "DrillClient/Embedded/SqlText.h"
 
 struct sqlite3;
 struct sqlite3_stmt;

@@ -1,8 +1,9 @@
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Embedded/SqlText.h"
 
 #include <algorithm>
 #include <initializer_list>
 
+#include "DrillClient/Ascii.h"
 #include "DrillClient/DrillClient.h"
 
 namespace Drill {
@@ -12,9 +13,9 @@ constexpr std::string_view kCatalog = "DRILL";
 
 bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-char Upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 bool IsWordCharacter(char c) {
-  return IsDigit(c) || (Upper(c) >= 'A' && Upper(c) <= 'Z') || c == '_' || c == '$' || (c & 0x80) != 0;
+  return IsDigit(c) || (ToUpperAscii(c) >= 'A' && ToUpperAscii(c) <= 'Z') || c == '_' || c == '$' ||
+         (c & 0x80) != 0;
 }
 
 // A piece of SQL that isn't white space or a comment, as it stands.
@@ -101,7 +102,7 @@ struct Prefix {
 };
 
 Prefix FindPrefix(const Name& name, const Schemas& schemas) {
-  const std::size_t first = name.size() > 2 && SameName(name[0], kCatalog) ? 1 : 0;
+  const std::size_t first = name.size() > 2 && EqualsIgnoreCase(name[0], kCatalog) ? 1 : 0;
   for (std::size_t last = name.size() - 1; last > first; --last) {
     if (auto schema = schemas.find(Join(name, first, last))) return {last, *schema};
   }
@@ -152,7 +153,7 @@ class Reader {
   bool matches(std::initializer_list<std::string_view> words, std::size_t at) const {
     return at + words.size() <= m_tokens.size() &&
            std::equal(words.begin(), words.end(), m_tokens.begin() + at, [](auto word, const Token& token) {
-             return token.kind != Token::QuotedName && SameName(word, token.text);
+             return token.kind != Token::QuotedName && EqualsIgnoreCase(word, token.text);
            });
   }
 
@@ -209,7 +210,7 @@ std::string RemoveFunctionEscapes(std::string_view sql) {
   const std::vector<Token> tokens = Tokenize(sql);
   std::size_t openEscapes = 0;
   for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (tokens[i].text == "{" && i + 1 < tokens.size() && SameName(tokens[i + 1].text, "fn")) {
+    if (tokens[i].text == "{" && i + 1 < tokens.size() && EqualsIgnoreCase(tokens[i + 1].text, "fn")) {
       ++openEscapes;
       erase(tokens[i]);
       erase(tokens[++i]);
@@ -281,20 +282,9 @@ std::string Quote(std::string_view text, char quote) {
   return result += quote;
 }
 
-std::string ToUpper(std::string_view text) {
-  std::string result(text);
-  std::transform(result.begin(), result.end(), result.begin(), Upper);
-  return result;
-}
-
-bool SameName(std::string_view left, std::string_view right) {
-  return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                    [](char a, char b) { return Upper(a) == Upper(b); });
-}
-
 std::optional<std::string> Schemas::find(std::string_view name) const {
   const auto found =
-      std::find_if(names.begin(), names.end(), [&](const auto& one) { return SameName(one, name); });
+      std::find_if(names.begin(), names.end(), [&](const auto& one) { return EqualsIgnoreCase(one, name); });
   return found == names.end() ? std::nullopt : std::optional(*found);
 }
 

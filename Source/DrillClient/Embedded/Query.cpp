@@ -1,10 +1,10 @@
-#include "DrillClient/Query.h"
+#include "DrillClient/Embedded/Query.h"
 
 #include <sqlite3.h>
 
 #include <algorithm>
 
-#include "DrillClient/ColumnType.h"
+#include "DrillClient/Embedded/ColumnType.h"
 
 namespace Drill {
 namespace {
@@ -46,9 +46,9 @@ Query::Query(Engine& engine, Connection& connection, const std::string& sql, std
   }
   for (int i = 0; i < sqlite3_column_count(m_statement.get()); ++i) {
     const DeclaredType type = ParseDeclaredType(ToString(sqlite3_column_decltype(m_statement.get(), i)));
-    m_isUndeclared.push_back(type.facts == nullptr);
+    m_isUndeclared.push_back(type.info == nullptr);
     m_columns.push_back({ToString(sqlite3_column_name(m_statement.get(), i)),
-                         type.facts == nullptr ? MinorType::LATE : type.facts->minorType, DataMode::Optional,
+                         type.info == nullptr ? MinorType::LATE : type.info->type, DataMode::Optional,
                          type.precision, type.scale});
   }
 }
@@ -137,7 +137,7 @@ bool Query::appendRow(std::vector<VectorBuilder>& vectors) {
       sqlite3_snprintf(sizeof(beginning), beginning, "%!.60s",
                        storageClass == SQLITE_BLOB ? "binary data" : text);
       throw DrillClientError{QRY_FAILURE, "The column \"" + m_columns[i].name + "\" is of the type " +
-                                              std::string(FactsOf(m_columns[i].minorType).name) +
+                                              std::string(GetMinorTypeInfo(m_columns[i].minorType).sqlName) +
                                               " and can't hold \"" + beginning +
                                               "\". CAST(... AS VARCHAR) reads it as text."};
     }
@@ -170,16 +170,16 @@ void Query::decideType(FieldMetadata& column, VectorBuilder& vector, sqlite3_val
 std::vector<PreparedColumn> Query::describeColumns() const {
   std::vector<PreparedColumn> columns;
   for (std::size_t i = 0; i < m_columns.size(); ++i) {
-    const TypeFacts& type = FactsOf(m_columns[i].minorType);
+    const MinorTypeInfo type = GetMinorTypeInfo(m_columns[i].minorType);
     PreparedColumn& column = columns.emplace_back();
     static_cast<FieldMetadata&>(column) = m_columns[i];
     column.label = column.name;
     column.schemaName = ToString(sqlite3_column_database_name(m_statement.get(), static_cast<int>(i)));
     column.tableName = ToString(sqlite3_column_table_name(m_statement.get(), static_cast<int>(i)));
     if (!column.schemaName.empty()) column.catalogName = "DRILL";
-    column.dataType = type.name;
-    column.isSigned = type.typeClass == TypeClass::Number;
-    column.isCaseSensitive = type.typeClass == TypeClass::Text;
+    column.dataType = type.sqlName;
+    column.isSigned = type.category == TypeCategory::Number;
+    column.isCaseSensitive = type.category == TypeCategory::Text;
   }
   return columns;
 }

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "DrillClient/DrillClient.h"
-#include "DrillClient/Engine.h"
-#include "DrillClient/SqlText.h"
+#include "DrillClient/Embedded/Engine.h"
+#include "DrillClient/Embedded/SqlText.h"
 #include "DrillClient/VectorBuilder.h"
 
 struct sqlite3_value;

@@ -1,4 +1,4 @@
-#include "DrillClient/Options.h"
+#include "DrillClient/Embedded/Options.h"
 
 #include <dlfcn.h>
 

@@ -1,4 +1,4 @@
-#include "DrillClient/Engine.h"
+#include "DrillClient/Embedded/Engine.h"
 
 #include <sqlite3.h>
 #include <sys/stat.h>
@@ -6,8 +6,8 @@
 #include <system_error>
 #include <thread>
 
-#include "DrillClient/ColumnType.h"
 #include "DrillClient/DrillClient.h"
+#include "DrillClient/Embedded/ColumnType.h"
 
 namespace Drill {
 namespace {
@@ -115,7 +115,8 @@ void Connection::setStopSignal(const StopSignal* signal) {
 int Connection::authorize(int action, const char* schema) {
   if (m_author == Author::Library) return SQLITE_OK;
   if (action == SQLITE_READ) {
-    if (SameName(schema == nullptr ? "" : schema, kInformationSchema)) m_readsInformationSchema = true;
+    if (EqualsIgnoreCase(schema == nullptr ? "" : schema, kInformationSchema))
+      m_readsInformationSchema = true;
     return SQLITE_OK;
   }
   switch (action) {
@@ -128,9 +129,9 @@ int Connection::authorize(int action, const char* schema) {
       return SQLITE_DENY;
   }
   if (schema == nullptr) return SQLITE_OK;
-  if (SameName(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA can only be read.";
-  if (SameName(schema, "temp")) m_refusal = "There are no temporary tables: create it in a schema.";
-  if (SameName(schema, "main"))
+  if (EqualsIgnoreCase(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA can only be read.";
+  if (EqualsIgnoreCase(schema, "temp")) m_refusal = "There are no temporary tables: create it in a schema.";
+  if (EqualsIgnoreCase(schema, "main"))
     m_refusal = "Write the name as schema.table, or choose a schema with USE first.";
   return m_refusal == nullptr ? SQLITE_OK : SQLITE_DENY;
 }
@@ -277,19 +278,18 @@ void Connection::fillColumns() {
     // A view over a table that's gone has no columns, but the others still do.
     while (sqlite3_step(columns.get()) == SQLITE_ROW) {
       const DeclaredType type = ParseDeclaredType(TextOf(columns, 1).value_or(""));
-      const auto when = [&type](TypeClass typeClass, std::int32_t number) {
-        return type.facts != nullptr && type.facts->typeClass == typeClass
-                   ? std::optional(std::to_string(number))
-                   : std::nullopt;
+      const auto when = [&type](TypeCategory category, std::int32_t number) {
+        return type.info != nullptr && type.info->category == category ? std::optional(std::to_string(number))
+                                                                       : std::nullopt;
       };
       const std::int32_t size =
-          type.precision != 0 || type.facts == nullptr ? type.precision : type.facts->columnSize;
-      const auto length = when(TypeClass::Text, size);
+          type.precision != 0 || type.info == nullptr ? type.precision : type.info->columnSize;
+      const auto length = when(TypeCategory::Text, size);
       run(addColumn,
-          {table[0], table[1], TextOf(columns, 0), std::string(type.facts ? type.facts->name : "ANY"),
-           length ? length : when(TypeClass::Binary, size), when(TypeClass::DateTime, size),
-           when(TypeClass::Interval, size), when(TypeClass::Number, size),
-           when(TypeClass::Number, type.scale), when(TypeClass::Number, 10), TextOf(columns, 2),
+          {table[0], table[1], TextOf(columns, 0), std::string(type.info ? type.info->sqlName : "ANY"),
+           length ? length : when(TypeCategory::Binary, size), when(TypeCategory::DateTime, size),
+           when(TypeCategory::Interval, size), when(TypeCategory::Number, size),
+           when(TypeCategory::Number, type.scale), when(TypeCategory::Number, 10), TextOf(columns, 2),
            TextOf(columns, 3), TextOf(columns, 4)});
     }
   }
