@@ -53,13 +53,13 @@ class Socket {
     }
   }
   // Returns the number of bytes received, which is 0 when the peer has closed the connection.
-  std::size_t Receive(std::span<char> room) const {
-    return std::max<ssize_t>(recv(m_descriptor, room.data(), room.size(), 0), 0);
+  std::size_t Receive(std::span<char> buffer) const {
+    return std::max<ssize_t>(recv(m_descriptor, buffer.data(), buffer.size(), 0), 0);
   }
   std::optional<Drill::Message> ReceiveMessage() {
     for (;;) {
       if (std::optional<Drill::Message> message = m_messages.next()) return message;
-      const std::size_t size = Receive(m_messages.getRoom());
+      const std::size_t size = Receive(m_messages.getFreeSpace());
       if (size == 0) return std::nullopt;
       m_messages.add(size);
     }
@@ -117,7 +117,7 @@ std::string EncodeResult() {
     result += Drill::Encode(kRowsPerBatch,
                             {Optional(areValues, {BIGINT, DataMode::Required, Bytes(ids)}),
                              Optional(areValues, {FLOAT8, DataMode::Required, Bytes(amounts)}),
-                             Optional(areValues, Drill::Variable(VARCHAR, ends, customers))},
+                             Optional(areValues, Drill::VariableWidth(VARCHAR, ends, customers))},
                             kQuery);
   }
   std::string end;
@@ -228,8 +228,8 @@ void Acknowledge(benchmark::State& state, const Source& source) {
       server.Send(
           EncodeMessage(MessageMode::Response, message.id, RpcType::Acknowledge, Drill::Acknowledgement()));
       if (message.type != RpcType::QueryResult) continue;
-      const auto result = ReadQueryNews(message);
-      if (result.state == Drill::QueryState::Failed) throw std::runtime_error(ToText(result.errors));
+      const auto result = ReadQueryUpdate(message);
+      if (result.state == Drill::QueryState::Failed) throw std::runtime_error(ToString(result.errors));
       isComplete = result.state == Drill::QueryState::Completed;
     }
   }

@@ -22,23 +22,24 @@ struct ConnectionFailure : std::exception {
   std::string unknownHost;  ///< the name that couldn't be resolved, if the status is HostNotFound
 };
 
-/// A query's result at work. Whoever has read enough destroys it, which ends the query.
+/// The result of a running query. The request's thread owns it; destroying it early cancels the query.
 class Rows {
  public:
   virtual ~Rows() = default;
-  /// The next rows, or null at the end.
+  /// Returns the next batch, or null at the end of the result.
   virtual std::unique_ptr<RecordBatch> next() = 0;
 };
 
-/// What the names of a listing have to be LIKE.
+/// The LIKE patterns that filter the records of a metadata request.
 struct NamePatterns {
   std::string catalog = "%", schema = "%", table = "%", column = "%";
 };
 
-/// What a connection leads to: embedded databases or a Drill server.
+/// The interface to the source of the data: a Drill server (Server/) or the embedded databases (Embedded/).
+/// The session and its running requests share ownership, and any thread may call it.
 ///
-/// Any thread may use it. Functions with a stop signal wait for their answer, until the signal tells them to
-/// end; their failures are thrown as DrillClientErrors.
+/// Functions that take a StopSignal block until they have a result or the signal is set. They throw a
+/// DrillClientError on failure.
 class Backend {
  public:
   virtual ~Backend() = default;
@@ -52,7 +53,7 @@ class Backend {
   virtual bool isConvertSupported(MinorType from, MinorType to) const = 0;
 
   virtual PreparedStatement prepare(const std::string& sql, const StopSignal& stop) = 0;
-  /// A statement without columns wasn't prepared.
+  /// Starts a query. For direct execution, only the statement's `sql` is set.
   virtual std::unique_ptr<Rows> execute(const PreparedStatement& statement, const StopSignal& stop) = 0;
 
   using TableTypes = std::optional<std::vector<std::string>>;

@@ -20,17 +20,18 @@ void Configure(T ClientConfiguration::*setting, T value) {
   g_configuration.*setting = std::move(value);
 }
 
-// Starts a request that one object answers.
-template <class Answer, class Serve, class Listener>
-status_t Ask(Session& session, Serve serve, Listener listener, void* context, QueryHandle* handle) {
-  const auto answer = [serve](Request& request, Backend& backend) {
-    request.answer = std::make_shared<Answer>(serve(backend, request.stop));
+// Starts a request whose response is a single object: a prepared statement or a list of records.
+template <class Response, class Serve, class Listener>
+status_t StartSingleResponseRequest(Session& session, Serve serve, Listener listener, void* context,
+                                    QueryHandle* handle) {
+  const auto serveAndStore = [serve](Request& request, Backend& backend) {
+    request.response = std::make_shared<Response>(serve(backend, request.stop));
     return true;
   };
   const auto report = [listener](Request& request, const DrillClientError* error) {
-    listener(request.context, static_cast<const Answer*>(request.answer.get()), error);
+    listener(request.context, static_cast<const Response*>(request.response.get()), error);
   };
-  return session.start(context, handle, answer, report);
+  return session.start(context, handle, serveAndStore, report);
 }
 
 }  // namespace
@@ -70,14 +71,14 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
   if (m_session->isInherited()) std::exchange(m_session, std::make_unique<Session>()).release();
   ConnectionFailure failure{ConnectionStatus::Success, ""};
   try {
-    const Properties given(properties);
-    const Address where = ParseAddress(address);
-    const ServerOptions options(given, std::move(configuration));
+    const Properties userProperties(properties);
+    const Address target = ParseAddress(address);
+    const ServerOptions options(userProperties, std::move(configuration));
     std::shared_ptr<Backend> backend;
-    if (where.isEmbedded()) {
-      backend = std::make_shared<Engine>(ReadOptions(given));
+    if (target.isEmbedded()) {
+      backend = std::make_shared<Engine>(ReadEmbeddedOptions(userProperties));
     } else {
-      backend = std::make_shared<Server>(where, options);
+      backend = std::make_shared<Server>(target, options);
     }
     m_session->connect(std::move(backend), options.configuration.queryTimeout);
   } catch (const ConnectionFailure& thrown) {
@@ -87,7 +88,7 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
   } catch (const std::exception& error) {
     failure = {ConnectionStatus::Failure, error.what()};
   }
-  Log(LogLevel::Info, "Connect to ", address, ": ", failure.text.empty() ? "done" : failure.text);
+  Log(LogLevel::Info, "Connect to ", address, ": ", failure.text.empty() ? "succeeded" : failure.text);
   m_session->connectFailure = failure;
   return failure.status;
 }
@@ -121,8 +122,8 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
     return true;
   };
   const auto report = [listener](Request& request, const DrillClientError* error) {
-    const bool isCancelled = request.status == QRY_CANCELED;
-    listener(&request, nullptr, isCancelled ? nullptr : error);
+    const bool isCanceled = request.status == QRY_CANCELED;
+    listener(&request, nullptr, isCanceled ? nullptr : error);
   };
   return m_session->start(context, handle, serve, report);
 }
@@ -133,7 +134,7 @@ status_t DrillClient::prepareQuery(const std::string& sql, PreparedStatementList
     Log(LogLevel::Debug, "Prepare: ", sql);
     return backend.prepare(sql, stop);
   };
-  return Ask<PreparedStatement>(*m_session, serve, listener, context, handle);
+  return StartSingleResponseRequest<PreparedStatement>(*m_session, serve, listener, context, handle);
 }
 
 void DrillClient::cancelQuery(QueryHandle handle) {
@@ -167,7 +168,8 @@ status_t Metadata::getCatalogs(const std::string& pattern, MetadataListener<meta
   const auto list = [names = NamePatterns{pattern}](Backend& backend, const StopSignal& stop) {
     return backend.listCatalogs(names, stop);
   };
-  return Ask<std::vector<meta::CatalogMetadata>>(m_session, list, listener, context, handle);
+  return StartSingleResponseRequest<std::vector<meta::CatalogMetadata>>(m_session, list, listener, context,
+                                                                        handle);
 }
 
 status_t Metadata::getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
@@ -177,7 +179,8 @@ status_t Metadata::getSchemas(const std::string& catalogPattern, const std::stri
                                                                           const StopSignal& stop) {
     return backend.listSchemas(names, stop);
   };
-  return Ask<std::vector<meta::SchemaMetadata>>(m_session, list, listener, context, handle);
+  return StartSingleResponseRequest<std::vector<meta::SchemaMetadata>>(m_session, list, listener, context,
+                                                                       handle);
 }
 
 status_t Metadata::getTables(const std::string& catalogPattern, const std::string& schemaPattern,
@@ -189,7 +192,8 @@ status_t Metadata::getTables(const std::string& catalogPattern, const std::strin
                         Backend& backend, const StopSignal& stop) {
     return backend.listTables(names, types, stop);
   };
-  return Ask<std::vector<meta::TableMetadata>>(m_session, list, listener, context, handle);
+  return StartSingleResponseRequest<std::vector<meta::TableMetadata>>(m_session, list, listener, context,
+                                                                      handle);
 }
 
 status_t Metadata::getColumns(const std::string& catalogPattern, const std::string& schemaPattern,
@@ -200,7 +204,8 @@ status_t Metadata::getColumns(const std::string& catalogPattern, const std::stri
                         Backend& backend, const StopSignal& stop) {
     return backend.listColumns(names, stop);
   };
-  return Ask<std::vector<meta::ColumnMetadata>>(m_session, list, listener, context, handle);
+  return StartSingleResponseRequest<std::vector<meta::ColumnMetadata>>(m_session, list, listener, context,
+                                                                       handle);
 }
 
 }  // namespace Drill

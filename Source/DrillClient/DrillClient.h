@@ -15,14 +15,14 @@
 #include "DrillClient/Ascii.h"
 #include "DrillClient/MinorType.h"
 
-/// The Drill client library: connects, runs queries and answers questions about the server's schemas.
+/// The Drill client library connects to a server, runs queries and lists the server's metadata.
 ///
-/// Every request runs on a thread of its own and reports to a listener, which that thread calls. Texts are
-/// UTF-8 and numbers little-endian. Functions throw nothing but std::bad_alloc; failures are statuses and
-/// error objects.
+/// Every request runs on a thread of its own, which calls the request's listener. Strings are UTF-8 and
+/// numbers are little-endian. Functions throw only std::bad_alloc; they report other failures through
+/// statuses and error objects.
 namespace Drill {
 
-/// How a request stands or ended.
+/// The current or final status of a request.
 enum status_t : std::int32_t {
   QRY_SUCCESS = 0,
   QRY_FAILURE = 1,
@@ -49,11 +49,11 @@ enum class ConnectionStatus : std::int32_t {
   HostNotFound = 6,
   AuthenticationFailure = 7,
   BadRpcVersion = 8,
-  InvalidProperty = 100,  ///< found before anything was sent
+  InvalidProperty = 100,  ///< a property was rejected before anything was sent
 };
 
-/// Why a request failed. A text that begins with a code in brackets, as "[30001] ...", tells of a lost
-/// connection.
+/// Describes why a request failed. If the connection was lost, the message begins with a code in brackets,
+/// such as "[30001] ...".
 struct DrillClientError {
   status_t status = QRY_FAILURE;
   std::string msg;
@@ -63,37 +63,39 @@ struct DrillClientError {
 
 enum class DataMode : std::int32_t { Optional = 0, Required = 1, Repeated = 2 };
 
+/// Describes one column of a result.
 struct FieldMetadata {
   std::string name;
   MinorType minorType = MinorType::VARCHAR;
   DataMode dataMode = DataMode::Optional;
-  std::int32_t precision = 0;  ///< digits, or characters; 0 when the type doesn't say
+  std::int32_t precision = 0;  ///< digits or characters; 0 if the type has no precision
   std::int32_t scale = 0;
 };
 
-/// The values of one column in a batch: arrays that can be read in place, row by row or as a whole.
+/// The values of one column in a batch, as arrays that can be read in place. kMinorTypes describes the format
+/// of each type. A vector is immutable, so any thread may read it.
 class ValueVector {
  public:
   struct Arrays {
-    const char* data;              ///< all values, one after the other; perhaps not aligned
-    const std::uint32_t* offsets;  ///< size + 1 places in the data, for types whose values differ in length
-    const std::uint8_t* nulls;     ///< 1 for a null
+    const char* data;              ///< all values, back to back; may be unaligned
+    const std::uint32_t* offsets;  ///< size + 1 offsets into `data`, for variable-width types
+    const std::uint8_t* nulls;     ///< one byte per row: 1 for NULL, 0 for a value
   };
-  /// `memory` keeps the arrays.
+  /// Creates a view of the arrays and keeps `memory`, their owner, alive.
   ValueVector(MinorType type, std::size_t size, const Arrays& arrays, std::shared_ptr<const void> memory)
       : m_width(GetValueWidth(type)), m_size(size), m_arrays(arrays), m_memory(std::move(memory)) {}
 
   std::size_t size() const { return m_size; }
   bool isNull(std::size_t row) const { return m_arrays.nulls[row] != 0; }
 
-  /// The value's bytes, valid as long as the batch; of a null, any bytes.
+  /// Returns the bytes of a value, which stay valid as long as the batch. The bytes of a NULL are arbitrary.
   std::string_view getValue(std::size_t row) const {
     if (m_width != 0) return {m_arrays.data + row * m_width, m_width};
     const std::uint32_t begin = m_arrays.offsets[row];
     return {m_arrays.data + begin, m_arrays.offsets[row + 1] - begin};
   }
 
-  /// A value of a fixed-width type: get<std::int64_t>(row).
+  /// Returns a value of a fixed-width type. T must have the type's width: get<std::int64_t>(row).
   template <class T>
   T get(std::size_t row) const {
     T value;
@@ -101,7 +103,7 @@ class ValueVector {
     return value;
   }
 
-  std::size_t getWidth() const { return m_width; }  ///< 0: see the offsets
+  std::size_t getWidth() const { return m_width; }  ///< 0 for a variable-width type
   const char* getData() const { return m_arrays.data; }
   const std::uint32_t* getOffsets() const { return m_arrays.offsets; }
   const std::uint8_t* getNulls() const { return m_arrays.nulls; }
@@ -112,8 +114,8 @@ class ValueVector {
   std::shared_ptr<const void> m_memory;
 };
 
-/// Some rows of a result, column by column. It depends on nothing else: it may outlive its query and its
-/// client.
+/// Consecutive rows of a result, stored column by column. A batch shares ownership of its memory, so it may
+/// outlive its query and its client.
 class RecordBatch {
  public:
   RecordBatch(std::shared_ptr<const std::vector<FieldMetadata>> fields, std::vector<ValueVector> vectors)
@@ -129,7 +131,7 @@ class RecordBatch {
   std::vector<ValueVector> m_vectors;
 };
 
-// Calendar fields of date and time values.
+// ---- Date and time values, split into their fields ----
 
 struct DateHolder {
   explicit constexpr DateHolder(std::int64_t epochMilliseconds)
@@ -165,7 +167,7 @@ struct DateTimeHolder : DateHolder, TimeHolder {
 // ---- Requests ----
 
 class Request;
-/// A request that was sent. It is valid until freeQueryResources.
+/// Identifies a request. The handle is valid until it is passed to freeQueryResources.
 using QueryHandle = Request*;
 
 enum class QueryType : std::int32_t { SQL = 1 };
@@ -176,7 +178,7 @@ enum class Updatability : std::int32_t { ReadOnly = 1, Writable = 2 };
 /// A column that a prepared query will return.
 struct PreparedColumn : FieldMetadata {
   std::string label, catalogName, schemaName, tableName;
-  std::string dataType;  ///< SQL name, as "CHARACTER VARYING"
+  std::string dataType;  ///< the SQL name, such as "CHARACTER VARYING"
   bool isNullable = true, isSigned = false, isCaseSensitive = false;
   Searchability searchability = Searchability::All;
   Updatability updatability = Updatability::ReadOnly;
@@ -185,22 +187,27 @@ struct PreparedColumn : FieldMetadata {
 struct PreparedStatement {
   std::string sql;
   std::vector<PreparedColumn> columns;
-  std::string serverHandle;  ///< by which the server knows it; empty if it wasn't prepared by one
+  std::string serverHandle;  ///< the server's opaque handle; empty if no server prepared the statement
 };
 
-/// Receives a result: a first batch with fields also when there are no rows (unless a server sent none), then
-/// one last call without batch and error, after which getQueryStatus tells how the query ended
-/// (QRY_COMPLETED, QRY_CANCELED). A failure is the last call too: it has an error and no batch. The batch
-/// belongs to the listener, which frees it with freeRecordBatch. The next rows wait until the listener
-/// returns; any answer but QRY_SUCCESS ends the query without a further call.
+/// Receives the result of a query, one batch per call. A result without rows still has one batch, which
+/// describes the columns, unless the server sent none. The listener owns each batch and frees it with
+/// freeRecordBatch.
+///
+/// The last call has no batch. It has an error if the query failed; otherwise getQueryStatus returns
+/// QRY_COMPLETED or QRY_CANCELED.
+///
+/// The next batch isn't delivered until the listener returns. If the listener returns anything but
+/// QRY_SUCCESS, the query is canceled and the listener isn't called again.
 using QueryResultsListener = status_t (*)(QueryHandle, RecordBatch*, const DrillClientError*);
 
-/// Called exactly once a request, also when it could not start: with the context given at the request, and
-/// with either a prepared statement or an error.
+/// Receives either a prepared statement or an error. It is called exactly once per request, even if the
+/// request couldn't be started.
 using PreparedStatementListener = status_t (*)(void* context, const PreparedStatement*,
                                                const DrillClientError*);
 
-/// Called exactly once a request, also when it could not start: with either all records or an error.
+/// Receives either all records of a metadata request or an error. It is called exactly once per request, even
+/// if the request couldn't be started.
 template <class Record>
 using MetadataListener = status_t (*)(void* context, const std::vector<Record>*, const DrillClientError*);
 
@@ -239,8 +246,18 @@ enum class GroupBySupport : std::int32_t { None = 0, EqualsSelect = 1, ContainsS
 enum class IdentifierCase : std::int32_t { Lower = 0, Mixed = 1, Upper = 2, Sensitive = 3 };
 enum class NullCollation : std::int32_t { AtStart = 0, AtEnd = 1, High = 2, Low = 3 };
 
-/// What the server is and can do. A length or a number of 0 means that there is no limit or that it isn't
-/// known.
+// Flags for the bit masks in ServerInfo.
+namespace Subqueries {
+inline constexpr std::uint32_t kCorrelated = 2, kComparison = 4, kExists = 8, kIn = 16, kQuantified = 32;
+}
+namespace OuterJoins {
+inline constexpr std::uint32_t kAll = 0xFE, kAllComparisonOperators = 0x80;
+}
+inline constexpr std::uint32_t kAllDateTimeLiterals = 0x1FFFE;
+inline constexpr std::uint32_t kUnion = 2, kUnionAll = 4;
+
+/// The server's name, version and capabilities. A maximum of 0 means that there is no limit or that the limit
+/// is unknown.
 struct ServerInfo {
   std::string serverName;
   std::uint32_t majorVersion = 0, minorVersion = 0, patchVersion = 0;
@@ -268,22 +285,24 @@ struct ServerInfo {
   bool unrelatedOrderByColumns = false;
   std::string schemaTerm, searchEscape, specialCharacters, tableTerm;
   bool transactions = false;
-  /// Flags: 2 correlated, 4 in a comparison, 8 EXISTS, 16 IN, 32 quantified.
+  /// A combination of the flags in Drill::Subqueries.
   std::uint32_t subqueries = 0;
-  /// Flags, each twice the value that ODBC gives it in SQL_DATETIME_LITERALS, SQL_OJ_CAPABILITIES and
-  /// SQL_UNION.
+  /// Combinations of flags. Each flag has twice the value of its counterpart in ODBC's SQL_DATETIME_LITERALS,
+  /// SQL_OJ_CAPABILITIES or SQL_UNION.
   std::uint32_t dateTimeLiterals = 0, outerJoins = 0, unions = 0;
 };
 
 class Backend;
 class Session;
 
-// What the library exports, though it is built with hidden symbols.
+// The library is built with hidden symbols, and exports only the classes below.
 #pragma GCC visibility push(default)
 
 class DrillClient;
 
-/// Answers questions about the server. Patterns are those of LIKE with the escape character "\".
+/// Provides the server's capabilities and lists its catalogs, schemas, tables and columns. Patterns have the
+/// syntax of LIKE, with the escape character "\". DrillClient::getMetadata creates this object, which must be
+/// freed before the client. Any thread may call it.
 class Metadata {
  public:
   const ServerInfo& getServerInfo() const;
@@ -293,7 +312,7 @@ class Metadata {
                        void* context, QueryHandle* handle);
   status_t getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
                       MetadataListener<meta::SchemaMetadata> listener, void* context, QueryHandle* handle);
-  /// Table types are given in upper case; null asks for all.
+  /// Lists the tables whose type is one of `tableTypes` (in upper case), or of any type if that is null.
   status_t getTables(const std::string& catalogPattern, const std::string& schemaPattern,
                      const std::string& tablePattern, const std::vector<std::string>* tableTypes,
                      MetadataListener<meta::TableMetadata> listener, void* context, QueryHandle* handle);
@@ -312,18 +331,20 @@ class Metadata {
 
 // ---- Client ----
 
-/// A copy of the values of DrillClientConfig.
+/// A snapshot of the settings in DrillClientConfig.
 struct ClientConfiguration {
   std::chrono::seconds handshakeTimeout{5}, queryTimeout{0}, heartbeat{15};
   std::string applicationName, clientName = "Drill client library";
   std::string saslPluginPath;
 };
 
-/// Settings of the whole process. Each connection takes them as they are when it connects.
+/// The process-wide settings. A connection copies them when it connects, so later changes don't affect it.
+/// Any thread may call these functions.
 class DrillClientConfig {
  public:
   static void setHandshakeTimeout(std::int32_t seconds);
-  /// The longest wait for the next rows of a query; 0 waits for ever.
+  /// Sets the longest wait for the next batch of a query, or for the response to another request; 0 means no
+  /// limit.
   static void setQueryTimeout(std::int32_t seconds);
   static void setHeartbeatFrequency(std::int32_t seconds);
   static void setApplicationName(const std::string& name);
@@ -332,16 +353,18 @@ class DrillClientConfig {
   static ClientConfiguration get();
 };
 
-/// What a connection is told beside its address: who connects, how, and to which schema. Servers also get the
-/// properties that this library doesn't know.
+/// The properties of a connection, such as the user name, the authentication mechanism and the schema.
+/// Properties that this library doesn't use itself are passed on to the server.
 ///
-/// At the host "embedded" the library answers by itself, from embedded databases. Their own properties:
-///   dataFolder       each NAME.db in it is the schema NAME; without this property the environment variable
-///                    DRILL_CLIENT_DATA names the folder, else it is SampleData beside the library
-///   rowsPerBatch     4096 unless set
-///   serverName, serverVersion        what the server says it is
-///   connectStatus, connectError      make connect fail with this number and text
-///   failAfterBatches, delayMs        lose the connection after so many batches; wait before every answer
+/// For the host "embedded", the library serves SQLite databases instead of connecting to a server. This mode
+/// has properties of its own:
+/// - dataFolder: each file NAME.db in this folder is the schema NAME. The default is the folder in the
+///   environment variable DRILL_CLIENT_DATA or, without it, SampleData beside the library.
+/// - rowsPerBatch: the maximum number of rows in a batch; 4096 by default.
+/// - serverName, serverVersion: the name and version to report in ServerInfo.
+/// - connectStatus, connectError: make connect fail with this status and message.
+/// - failAfterBatches: simulates a lost connection after this many batches.
+/// - delayMs: delays every batch and every response by this many milliseconds.
 class DrillUserProperties {
  public:
   struct KeyLess {
@@ -351,7 +374,7 @@ class DrillUserProperties {
   };
   using Map = std::map<std::string, std::string, KeyLess>;
 
-  /// Keys are case-insensitive. A later value replaces an earlier one.
+  /// Sets a property, replacing any earlier value. Keys are case-insensitive.
   void setProperty(const std::string& key, const std::string& value) { m_properties[key] = value; }
   const Map& getProperties() const { return m_properties; }
 
@@ -363,31 +386,36 @@ class DrillUserProperties {
 inline constexpr char kInheritedConnectionError[] =
     "[30001] The connection belongs to the parent process and can't be used after fork(); open a new one.";
 
-/// A connection. Any thread may send requests, several at a time.
+/// A connection to a Drill server or to the embedded databases. Any thread may send requests, and several
+/// requests may run at the same time.
 ///
-/// Listener, context and handle come last in every request: the handle is written before the first call of
-/// the listener, and the request lives until the handle is given to freeQueryResources. The status that a
-/// request returns only says whether it was sent; what became of it, the listener is told in every case.
+/// Every request function ends with the parameters `listener`, `context` and `handle`. The handle is written
+/// before the listener's first call, and the request exists until the handle is passed to freeQueryResources.
+/// The returned status shows only whether the request was started. The listener receives the outcome in
+/// either case.
 class DrillClient {
  public:
   DrillClient();
-  ~DrillClient();  ///< cancels and frees whatever is still open
+  ~DrillClient();  ///< cancels and frees all remaining requests
   DrillClient(const DrillClient&) = delete;
   DrillClient& operator=(const DrillClient&) = delete;
 
-  /// Starts the log of the process. Without a file it goes to the standard error output.
-  /// Levels: 0 trace, 1 debug, 2 information, 3 warning, 4 error, 5 fatal.
+  /// Starts the process-wide log. If `file` is null or can't be opened, the log goes to standard error. The
+  /// levels are 0 trace, 1 debug, 2 information, 3 warning, 4 error and 5 fatal.
   static void initLogging(const char* file, std::int32_t level);
 
-  /// Address: "local=host:port", or "zk=quorum/root/id" for a cluster that ZooKeeper knows.
+  /// Connects and logs in, after closing any earlier connection. The address is "local=host:port" for one
+  /// server, or "zk=quorum/root/id" for a cluster that is registered in ZooKeeper.
   ConnectionStatus connect(const std::string& address, const DrillUserProperties& properties,
                            ClientConfiguration configuration = DrillClientConfig::get());
-  const std::string& getError() const;  ///< why connect failed
-  /// The server whose name connect couldn't resolve. Empty after other failures, and for ZooKeeper's own
-  /// hosts.
+  /// Returns the reason why connect failed, or an empty string if it succeeded.
+  const std::string& getError() const;
+  /// Returns the name of the Drill server that connect couldn't resolve. The string is empty after any other
+  /// failure, including an unknown ZooKeeper host.
   const std::string& getUnknownHost() const;
-  /// False also when the server has gone since.
+  /// Returns true if the connection is open and hasn't been lost.
   bool isConnected() const;
+  /// Cancels all running requests and closes the connection. Their handles must still be freed.
   void close();
 
   status_t submitQuery(QueryType type, const std::string& sql, QueryResultsListener listener, void* context,
@@ -397,18 +425,20 @@ class DrillClient {
   status_t executeQuery(const PreparedStatement& statement, QueryResultsListener listener, void* context,
                         QueryHandle* handle);
 
-  /// Asks the query to end soon. Its listener is told when it has, unless it ended by itself before.
+  /// Requests cancellation and returns without waiting. The listener gets its last call as usual, with the
+  /// status QRY_CANCELED unless the query ended first.
   void cancelQuery(QueryHandle handle);
-  /// Ends the request and frees its errors, prepared statement and records. When it returns no listener runs,
-  /// and none will be called. So a listener must neither call it nor wait for its caller.
+  /// Cancels the request, waits for its thread, and frees its error, prepared statement or records. After
+  /// this function returns, the listener isn't running and won't be called again. To avoid a deadlock, a
+  /// listener must neither call this function nor wait for a thread that does.
   void freeQueryResources(QueryHandle handle);
-  /// On any thread, at any time.
+  /// Frees a batch. Any thread may call this function, even after the client was destroyed.
   static void freeRecordBatch(RecordBatch* batch);
 
   static status_t getQueryStatus(QueryHandle handle);
   static void* getApplicationContext(QueryHandle handle);
 
-  /// Null while not connected.
+  /// Returns a new Metadata object, which the caller frees with freeMetadata, or null if not connected.
   Metadata* getMetadata();
   void freeMetadata(Metadata* metadata);
 

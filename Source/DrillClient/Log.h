@@ -6,10 +6,12 @@ namespace Drill {
 
 enum class LogLevel { Trace, Debug, Info, Warning, Error, Fatal };
 
-/// The log of the process. Nothing is written before DrillClient::initLogging, and never a user property.
+/// Returns true if the process-wide log records this level. Logging is off until DrillClient::initLogging is
+/// called.
 bool IsLogged(LogLevel level);
 void WriteLog(LogLevel level, const std::string& text);
 
+/// Logs the concatenated strings. Never pass the value of a user property, which may be a secret.
 template <class... Parts>
 void Log(LogLevel level, const Parts&... parts) {
   if (IsLogged(level)) WriteLog(level, (std::string() + ... + parts));

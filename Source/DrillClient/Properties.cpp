@@ -9,8 +9,8 @@ std::optional<std::string> Properties::find(std::string_view name) const {
   return found == m_all.end() ? std::nullopt : std::optional(found->second);
 }
 
-bool Properties::readFlag(std::string_view name, bool otherwise) const {
-  const std::string value = find(name).value_or(otherwise ? "true" : "false");
+bool Properties::readFlag(std::string_view name, bool defaultValue) const {
+  const std::string value = find(name).value_or(defaultValue ? "true" : "false");
   const bool isTrue = EqualsIgnoreCase(value, "true");
   if (!isTrue && !EqualsIgnoreCase(value, "false"))
     throw ConnectionFailure{ConnectionStatus::Failure, "The user property " + std::string(name) +
@@ -18,7 +18,7 @@ bool Properties::readFlag(std::string_view name, bool otherwise) const {
   return isTrue;
 }
 
-void Properties::refuse(std::string_view name, const std::string& value) {
+void Properties::throwInvalidValue(std::string_view name, const std::string& value) {
   throw ConnectionFailure{ConnectionStatus::Failure,
                           "The user property " + std::string(name) + " can't be \"" + value + "\"."};
 }

@@ -9,17 +9,18 @@
 
 namespace Drill {
 
-/// Looks user properties up whatever the case of their names. Values that nothing can connect with are thrown
-/// as ConnectionFailures.
+/// Reads and parses user properties, whose names are case-insensitive. An invalid value causes a
+/// ConnectionFailure. The DrillUserProperties must outlive this object.
 class Properties {
  public:
   explicit Properties(const DrillUserProperties& properties) : m_all(properties.getProperties()) {}
 
   const DrillUserProperties::Map& getAll() const { return m_all; }
   std::optional<std::string> find(std::string_view name) const;
-  bool readFlag(std::string_view name, bool otherwise) const;
+  bool readFlag(std::string_view name, bool defaultValue) const;
 
-  /// Numbers with dots between them; those that aren't given stay as they are.
+  /// Parses one number, or several numbers separated by dots, such as "1.16.0". Arguments for which the
+  /// property has no number keep their values.
   template <class... Numbers>
   void read(std::string_view name, Numbers&... numbers) const {
     const auto text = find(name);
@@ -34,11 +35,11 @@ class Properties {
       at = next;
     };
     (readNext(numbers), ...);
-    if (!isNumber || at != end || text->empty()) refuse(name, *text);
+    if (!isNumber || at != end || text->empty()) throwInvalidValue(name, *text);
   }
 
  private:
-  [[noreturn]] static void refuse(std::string_view name, const std::string& value);
+  [[noreturn]] static void throwInvalidValue(std::string_view name, const std::string& value);
 
   const DrillUserProperties::Map& m_all;
 };

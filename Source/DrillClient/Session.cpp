@@ -10,7 +10,8 @@
 namespace Drill {
 namespace {
 
-// The request has no thread, and belongs to the holder of the handle.
+// Fails a request on a session that was inherited through fork(). The request gets no thread and isn't added
+// to m_requests, so the holder of the handle owns it.
 status_t RefuseInherited(void* context, QueryHandle* handle, const Session::Report& report) {
   auto request = std::make_unique<Request>(context, std::chrono::seconds(0));
   request->error = {QRY_COMM_ERROR, kInheritedConnectionError};
@@ -94,19 +95,20 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
       return QRY_SUCCESS;
     } catch (const std::system_error& error) {
       request.error = {QRY_CLIENT_OUTOFMEM,
-                       std::string("No thread for the request could be started: ") + error.what()};
+                       std::string("The request's thread couldn't be started: ") + error.what()};
     }
   }
-  finish();  // the listener waits for an answer in any case
+  finish();  // The caller waits for the listener even if the request didn't start.
   return QRY_CLIENT_OUTOFMEM;
 }
 
 void Session::free(QueryHandle handle) {
   if (isInherited()) {
-    if (!m_requests.contains(handle)) delete handle;  // from RefuseInherited
+    if (!m_requests.contains(handle)) delete handle;  // Only RefuseInherited creates such requests.
     return;
   }
-  std::unique_ptr<Request> request;
+  std::unique_ptr<Request>
+      request;  // Declared before the lock, so that its thread is joined after unlocking.
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_requests.find(handle); found != m_requests.end()) {
     request = std::move(found->second);

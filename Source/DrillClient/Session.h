@@ -16,21 +16,22 @@
 
 namespace Drill {
 
-/// A request at work, on its own thread. What its listener was given lives as long as the request.
+/// The state of one request, which runs on a thread of its own. The session owns it. The error and the
+/// response that the listener receives stay valid as long as the request.
 class Request {
  public:
   Request(void* givenContext, std::chrono::seconds timeout) : context(givenContext), stop(timeout) {}
-  ~Request();  ///< waits for the thread's end
+  ~Request();  ///< cancels the request and joins its thread
 
   void* const context;
   std::atomic<status_t> status = QRY_SUCCESS;
   StopSignal stop;
   std::optional<DrillClientError> error;
-  std::shared_ptr<const void> answer;
+  std::shared_ptr<const void> response;
   std::thread thread;
 };
 
-/// A connection's requests, and what serves them. Any thread may use it.
+/// Holds the backend and the requests of one DrillClient, which owns it. Any thread may call it.
 ///
 /// A child process inherits a session without its threads, which may have held locks at the time of fork().
 /// An inherited session therefore locks, joins and sends nothing, fails all requests, and must not be
@@ -39,16 +40,22 @@ class Session {
  public:
   bool isInherited() const { return m_process != getpid(); }
 
-  /// Requests wait so long for their next rows; 0 waits for ever.
+  /// Sets the backend for new requests. `queryTimeout` limits each wait for a batch or a response; 0 means no
+  /// limit.
   void connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout);
-  void close();                           ///< ends the requests that still run
-  std::shared_ptr<Backend> getBackend();  ///< null while not connected
+  /// Cancels all running requests and closes the backend.
+  void close();
+  /// Returns the backend, or null if the session is closed or inherited.
+  std::shared_ptr<Backend> getBackend();
 
-  /// Runs `serve` on a thread of its own, then `report` with the error if serving failed. `serve` returns
-  /// false when the listener wants no report.
+  /// Does the work of a request. Returns false to skip the report, if the listener wants no further calls.
   using Serve = std::function<bool(Request&, Backend&)>;
+  /// Makes the last call to the listener. The error is null on success.
   using Report = std::function<void(Request&, const DrillClientError*)>;
+  /// Starts a thread that runs `serve` and then `report`. If the request can't be started, the calling thread
+  /// runs `report` with the error.
   status_t start(void* context, QueryHandle* handle, Serve serve, Report report);
+  /// Cancels the request, waits for its thread and destroys it.
   void free(QueryHandle handle);
 
   ConnectionFailure connectFailure{ConnectionStatus::Success, ""};
@@ -57,7 +64,7 @@ class Session {
   const pid_t m_process = getpid();
   std::atomic<bool> m_hasClosedDescriptors = false;
 
-  std::mutex m_mutex;
+  std::mutex m_mutex;  // guards the members below
   std::shared_ptr<Backend> m_backend;
   std::chrono::seconds m_queryTimeout{0};
   std::map<QueryHandle, std::unique_ptr<Request>> m_requests;

@@ -7,15 +7,15 @@
 namespace Drill {
 
 bool StopSignal::isSet() const {
-  return m_cancelled.stop_requested() ||
+  return m_canceled.stop_requested() ||
          (m_timeout.count() > 0 && std::chrono::steady_clock::now() - m_start >= m_timeout);
 }
 
 void StopSignal::check() const {
-  if (m_cancelled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was cancelled."};
+  if (m_canceled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was canceled."};
   if (isSet())
     throw DrillClientError{QRY_TIMEOUT,
-                           "No rows came within " + std::to_string(m_timeout.count()) + " seconds."};
+                           "No rows arrived within " + std::to_string(m_timeout.count()) + " seconds."};
 }
 
 void StopSignal::sleep(std::chrono::milliseconds duration) const {

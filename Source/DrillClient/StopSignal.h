@@ -8,30 +8,35 @@
 
 namespace Drill {
 
-/// Tells a request to end: because it was cancelled, or because its next rows take too long.
+/// Signals that a request must end, because it was canceled or has timed out. Any thread may call cancel();
+/// only the request's thread calls the other functions.
 class StopSignal {
  public:
   explicit StopSignal(std::chrono::seconds timeout) : m_timeout(timeout) { restart(); }
 
-  void cancel() { m_cancelled.request_stop(); }
-  void restart() { m_start = std::chrono::steady_clock::now(); }  ///< the wait for the next rows begins
+  void cancel() { m_canceled.request_stop(); }
+  /// Restarts the timeout, for the wait for the next batch.
+  void restart() { m_start = std::chrono::steady_clock::now(); }
   bool isSet() const;
-  void check() const;  ///< throws what a request ends with that has to end
+  /// Throws a DrillClientError with QRY_CANCELED or QRY_TIMEOUT if the signal is set.
+  void check() const;
+  /// Sleeps for the duration, but throws like check() as soon as the signal is set.
   void sleep(std::chrono::milliseconds duration) const;
 
-  /// Waits until `isDone`, which the lock protects, or throws as check().
+  /// Waits until `isDone` returns true, or throws like check() if the signal is set first. `lock` must guard
+  /// the state that `isDone` reads.
   template <class Predicate>
   void wait(std::unique_lock<std::mutex>& lock, std::condition_variable_any& changed,
             Predicate isDone) const {
-    const std::stop_token cancelled = m_cancelled.get_token();
+    const std::stop_token canceled = m_canceled.get_token();
     const bool done = m_timeout.count() > 0
-                          ? changed.wait_until(lock, cancelled, m_start + m_timeout, std::move(isDone))
-                          : changed.wait(lock, cancelled, std::move(isDone));
+                          ? changed.wait_until(lock, canceled, m_start + m_timeout, std::move(isDone))
+                          : changed.wait(lock, canceled, std::move(isDone));
     if (!done) check();
   }
 
  private:
-  std::stop_source m_cancelled;
+  std::stop_source m_canceled;
   std::chrono::seconds m_timeout;
   std::chrono::steady_clock::time_point m_start;
 };

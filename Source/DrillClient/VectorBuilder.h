@@ -11,13 +11,15 @@
 
 namespace Drill {
 
-/// Collects the values of one column.
+/// Builds a ValueVector by appending values. It isn't thread-safe.
 class VectorBuilder {
  public:
-  /// With room for so many rows, and for so many bytes if their length differs; more come when needed.
+  /// Reserves memory for `rows` values and, for a variable-width type, for `bytes` bytes of data. The buffers
+  /// grow when needed.
   ///
-  /// The memory was a moment ago in another thread's hands, which read the last batch. Clearing it brings it
-  /// back in one go; value by value that takes a quarter of the time of reading a table.
+  /// The memory is zeroed on purpose. It was probably last used by the thread that read the previous batch,
+  /// and zeroing moves it into this core's cache at once. Moving it value by value took a quarter of the time
+  /// for reading a table.
   explicit VectorBuilder(MinorType type, std::size_t rows = 0, std::size_t bytes = 0)
       : m_type(type), m_width(GetValueWidth(type)), m_nulls(rows) {
     m_nulls.clear();
@@ -42,7 +44,7 @@ class VectorBuilder {
     finish(1);
   }
 
-  /// What was collected. It leaves nothing behind.
+  /// Returns a vector with the appended values. The builder is left in a moved-from state.
   ValueVector take() {
     const auto memory = std::make_shared<const VectorBuilder>(std::move(*this));
     return {memory->m_type,

@@ -15,7 +15,7 @@ using Kovra::ServerDouble;
 using testing::HasSubstr;
 using Properties = std::map<std::string, std::string>;
 
-// What a Drill server sends, as the client library hands it on.
+// Tests the client library over the network, against the server double in Tests/DrillServer.
 class Protocol : public testing::Test {
  protected:
   static void SetUpTestSuite() { s_server = std::make_unique<ServerDouble>(); }
@@ -36,7 +36,8 @@ std::string Describe(const RecordBatch& batch, std::size_t column) {
          std::to_string(static_cast<int>(batch.getFieldMetadata(column).minorType));
 }
 
-// Each column has a companion without NULLs and one with the text of both.
+// The columns come in groups of three: a nullable column whose last row is NULL, a required column with the
+// same values, and the expected strings.
 TEST_F(Protocol, EveryTypeArrivesAtItsLimits) {
   ASSERT_EQ(connect(client), ConnectionStatus::Success) << client.getError();
   for (const char* table : {"limits", "decimals", "bits"}) {
@@ -49,9 +50,10 @@ TEST_F(Protocol, EveryTypeArrivesAtItsLimits) {
       for (std::size_t column = 0; column + 2 < batch->getNumFields(); column += 3) {
         const std::size_t last = batch->getNumRecords() - 1;
         for (std::size_t row = 0; row <= last; ++row) {
-          const std::string expected = ToText(*batch, column + 2, row);
-          EXPECT_EQ(ToText(*batch, column + 1, row), expected) << Describe(*batch, column + 1);
-          EXPECT_EQ(ToText(*batch, column, row), row == last ? "NULL" : expected) << Describe(*batch, column);
+          const std::string expected = FormatValue(*batch, column + 2, row);
+          EXPECT_EQ(FormatValue(*batch, column + 1, row), expected) << Describe(*batch, column + 1);
+          EXPECT_EQ(FormatValue(*batch, column, row), row == last ? "NULL" : expected)
+              << Describe(*batch, column);
         }
       }
     }
@@ -75,30 +77,31 @@ TEST_F(Protocol, AResultWithoutRowsHasItsColumns) {
   }
   EXPECT_EQ(result.status, QRY_COMPLETED);
   client.freeQueryResources(result.handle);
-  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.nothing"), "");
+  EXPECT_EQ(RunQuery(client, "SELECT * FROM protocol.nothing"), "");
 }
 
-TEST_F(Protocol, AColumnMayChangeItsTypeAndOthersAreNull) {
+TEST_F(Protocol, ColumnsMayChangeTypeAndComplexColumnsAreNull) {
   ASSERT_EQ(connect(client, {{"support_complex_types", "true"}}), ConnectionStatus::Success)
       << client.getError();
-  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.changing"),
+  EXPECT_EQ(RunQuery(client, "SELECT * FROM protocol.changing"),
             "1|0\nNULL|1\n1099511627776|0\ntext|0\n|1\n2.5|0\n-1|0\n1|0\n");
-  EXPECT_EQ(Ask(client, "SELECT * FROM protocol.nested"),
+  EXPECT_EQ(RunQuery(client, "SELECT * FROM protocol.nested"),
             "1|NULL|3|NULL|3|NULL|3|NULL|3|NULL|3|NULL|4\n"
             "2|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|5\n");
-  EXPECT_THAT(Ask(client, "SELECT * FROM protocol.old_decimals"), HasSubstr("VARCHAR"));
-  DrillClient modest;
-  ASSERT_EQ(connect(modest, {{"support_complex_types", "false"}}), ConnectionStatus::Success);
-  EXPECT_THAT(Ask(modest, "SELECT * FROM protocol.nested"), HasSubstr("1|{\"a\":1}|3|"));
+  EXPECT_THAT(RunQuery(client, "SELECT * FROM protocol.old_decimals"), HasSubstr("VARCHAR"));
+  DrillClient withoutComplexTypes;
+  ASSERT_EQ(connect(withoutComplexTypes, {{"support_complex_types", "false"}}), ConnectionStatus::Success);
+  EXPECT_THAT(RunQuery(withoutComplexTypes, "SELECT * FROM protocol.nested"), HasSubstr("1|{\"a\":1}|3|"));
 }
 
-TEST_F(Protocol, AnsweringMayBeginBeforeTheQueryHasItsName) {
+TEST_F(Protocol, BatchesMayArriveBeforeTheQueryId) {
   ASSERT_EQ(connect(client, {{"namesLate", "1"}}), ConnectionStatus::Success) << client.getError();
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(Ask(client, "SELECT 42"), "42\n");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(RunQuery(client, "SELECT 42"), "42\n");
 }
 
-// A changed byte can be a wrong value, a wrong length that leads to waiting for more, or the end.
-TEST_F(Protocol, DamagedMessagesEndInAnAnswer) {
+// A corrupted byte may cause a wrong value, an error, or a wait for bytes that never come. The test passes if
+// no request crashes or hangs.
+TEST_F(Protocol, DamagedMessagesCauseNoCrashOrHang) {
   DrillClientConfig::setHandshakeTimeout(1);
   DrillClientConfig::setQueryTimeout(1);
   std::vector<std::thread> threads;
@@ -108,7 +111,7 @@ TEST_F(Protocol, DamagedMessagesEndInAnAnswer) {
       const std::string message = std::to_string(seed % 6 + 1);
       if (connect(damaged, {{"fault", "damage@" + message}, {"seed", std::to_string(seed)}}) ==
           ConnectionStatus::Success)
-        Ask(damaged, "SELECT * FROM protocol.limits");
+        RunQuery(damaged, "SELECT * FROM protocol.limits");
     });
   }
   for (std::thread& thread : threads) thread.join();
@@ -116,12 +119,12 @@ TEST_F(Protocol, DamagedMessagesEndInAnAnswer) {
   DrillClientConfig::setQueryTimeout(0);
 }
 
-// Before the server has named the query, while it computes, and while rows come or wait.
-TEST_F(Protocol, ACancelEndsAQueryWhereverItStands) {
+// Cancels before the query id arrives, while the server computes, and while batches arrive or are queued.
+TEST_F(Protocol, CancelEndsAQueryInEveryPhase) {
   const std::string endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT ";
   const struct {
     Properties properties;
-    std::string what;
+    std::string selection;
     bool waitsForRows;
   } cases[] = {
       {{{"delayMs", "20000"}}, "i FROM n", false},
@@ -133,7 +136,7 @@ TEST_F(Protocol, ACancelEndsAQueryWhereverItStands) {
     DrillClient busy;
     ASSERT_EQ(connect(busy, one.properties), ConnectionStatus::Success) << busy.getError();
     Result result(1);
-    busy.submitQuery(QueryType::SQL, endless + one.what, Result::listen, &result, &result.handle);
+    busy.submitQuery(QueryType::SQL, endless + one.selection, Result::listen, &result, &result.handle);
     if (one.waitsForRows) {
       EXPECT_TRUE(result.next());
     }
@@ -147,7 +150,7 @@ TEST_F(Protocol, ACancelEndsAQueryWhereverItStands) {
   }
 }
 
-TEST_F(Protocol, TenQueriesRunSideBySideOnOneConnectionAndOnTen) {
+TEST_F(Protocol, QueriesRunConcurrentlyOnOneOrManyConnections) {
   constexpr int kQueries = 10;
   for (const int connections : {1, kQueries}) {
     std::vector<DrillClient> clients(connections);
@@ -157,8 +160,8 @@ TEST_F(Protocol, TenQueriesRunSideBySideOnOneConnectionAndOnTen) {
       threads.emplace_back([&, i] {
         const std::string condition =
             " FROM cp.`employee.json` WHERE employee_id % 10 = " + std::to_string(i);
-        EXPECT_EQ(Ask(clients[i % connections], "SELECT count(*)" + condition), "100\n");
-        const std::string names = Ask(clients[i % connections], "SELECT full_name" + condition);
+        EXPECT_EQ(RunQuery(clients[i % connections], "SELECT count(*)" + condition), "100\n");
+        const std::string names = RunQuery(clients[i % connections], "SELECT full_name" + condition);
         EXPECT_EQ(std::ranges::count(names, '\n'), 100) << names;
       });
     }
@@ -166,18 +169,18 @@ TEST_F(Protocol, TenQueriesRunSideBySideOnOneConnectionAndOnTen) {
   }
 }
 
-// One server goes away, the other stops answering: only pings find that out.
-TEST_F(Protocol, ADeadConnectionIsNoticed) {
+// One server exits. The other stops responding, which only the pings can detect.
+TEST_F(Protocol, ADeadConnectionIsDetected) {
   DrillClientConfig::setHeartbeatFrequency(1);
   ASSERT_EQ(connect(client, {{"fault", "silence@3"}}), ConnectionStatus::Success) << client.getError();
   DrillClientConfig::setHeartbeatFrequency(15);
-  auto mortal = std::make_unique<ServerDouble>();
-  DrillClient orphan;
-  ASSERT_EQ(orphan.connect("local=127.0.0.1:" + mortal->port, {}), ConnectionStatus::Success);
-  EXPECT_TRUE(orphan.isConnected());
-  mortal.reset();
+  auto exitingServer = std::make_unique<ServerDouble>();
+  DrillClient disconnected;
+  ASSERT_EQ(disconnected.connect("local=127.0.0.1:" + exitingServer->port, {}), ConnectionStatus::Success);
+  EXPECT_TRUE(disconnected.isConnected());
+  exitingServer.reset();
   const auto start = std::chrono::steady_clock::now();
-  for (DrillClient* dead : {&orphan, &client}) {
+  for (DrillClient* dead : {&disconnected, &client}) {
     while (dead->isConnected() && std::chrono::steady_clock::now() - start < std::chrono::seconds(30))
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_FALSE(dead->isConnected());

@@ -37,7 +37,7 @@ class Queries : public testing::Test {
 TEST_F(Queries, EveryTypeKeepsItsValues) {
   connect({{"schema", "sample"}});
   EXPECT_EQ(
-      Ask(client, "SELECT * FROM types WHERE id <> 3"),
+      RunQuery(client, "SELECT * FROM types WHERE id <> 3"),
       "1|1|1|2|3|4|1.5|2.25|12.5000000000|2024-02-29|10:20:30.500|2024-02-29 10:20:30.500|"
       "1970-01-01 08:20:30.500 UTC2|2024-02-29 08:20:30.500 UTC2|1-2|3 10:20:30.500|1-2-3 10:20:30.500|"
       "plain text|Grüße, 世界 🌍|x00017F80FF\n"
@@ -84,13 +84,13 @@ TEST_F(Queries, AResultWithoutRowsHasItsColumns) {
   }
 }
 
-// The types of expressions, by the values of the first batch.
+// Only the values in the first batch determine the type of an expression.
 TEST_F(Queries, ExpressionsTakeTheTypeOfTheirValues) {
   connect({{"rowsPerBatch", "3"}});
   const struct {
     const char* values;
     MinorType type;
-    const char* answer;
+    const char* response;
   } cases[] = {
       {"(1)", MinorType::BIGINT, "1\n"},
       {"(NULL), (2.5)", MinorType::FLOAT8, "NULL\n2.5\n"},
@@ -98,9 +98,8 @@ TEST_F(Queries, ExpressionsTakeTheTypeOfTheirValues) {
       {"(x'00'), (NULL)", MinorType::VARBINARY, "x00\nNULL\n"},
       {"(NULL), (NULL), (NULL), (4)", MinorType::VARCHAR, "NULL\nNULL\nNULL\n4\n"},
       {"(1), (2), (3), (4.5)", MinorType::BIGINT,
-       "Error 1: The column \"column1\" is of the type BIGINT and can't hold \"4.5\". CAST(... AS VARCHAR) "
-       "reads it as "
-       "text."},
+       "Error 1: The column \"column1\" has the type BIGINT and can't hold \"4.5\". "
+       "Use CAST(... AS VARCHAR) to read it."},
   };
   for (const auto& one : cases) {
     const std::string sql = std::string("VALUES ") + one.values;
@@ -109,11 +108,11 @@ TEST_F(Queries, ExpressionsTakeTheTypeOfTheirValues) {
     EXPECT_EQ(result.next()->getFieldMetadata(0).minorType, one.type) << sql;
     result.close();
     client.freeQueryResources(result.handle);
-    EXPECT_EQ(Ask(client, sql), one.answer);
+    EXPECT_EQ(RunQuery(client, sql), one.response);
   }
 }
 
-TEST_F(Queries, FailuresAreTold) {
+TEST_F(Queries, FailuresReachTheListener) {
   connect({{"failAfterBatches", "1"}, {"rowsPerBatch", "10"}});
   Result wrong;
   submit("SELECT missing FROM nowhere", wrong);
@@ -124,7 +123,7 @@ TEST_F(Queries, FailuresAreTold) {
   expectEnd(lost, QRY_COMM_ERROR, "[30014]");
 }
 
-TEST_F(Queries, ACancelEndsAtWork) {
+TEST_F(Queries, CancelEndsARunningQuery) {
   connect();
   Result endless;
   submit("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT sum(i) FROM n", endless);
@@ -141,7 +140,7 @@ TEST_F(Queries, ACancelEndsAtWork) {
 TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   DrillClientConfig::setQueryTimeout(1);
   connect();
-  DrillClientConfig::setQueryTimeout(0);  // for connections to come
+  DrillClientConfig::setQueryTimeout(0);  // Restore the default for later connections.
   Result slow, slowlyRead(1);
   submit("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT sum(i) FROM n", slow);
   submit("SELECT * FROM cp.`employee.json` a, cp.`employee.json` b LIMIT 5000", slowlyRead);
@@ -150,8 +149,8 @@ TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   expectEnd(slowlyRead, QRY_COMPLETED);
 }
 
-// `result` is gone right after, so that a late call would meet freed memory.
-TEST_F(Queries, ClosingInTheMiddleEndsTheCalls) {
+// `result` is destroyed right afterwards, so the sanitizers would detect a late call to the listener.
+TEST_F(Queries, FreeingARunningQueryStopsTheListenerCalls) {
   connect();
   Result result;
   submit(kMillion, result);
@@ -160,12 +159,12 @@ TEST_F(Queries, ClosingInTheMiddleEndsTheCalls) {
   client.freeQueryResources(result.handle);
 }
 
-TEST_F(Queries, AnUnreadResultHoldsUpNoOther) {
+TEST_F(Queries, AnUnreadResultDoesNotBlockOtherQueries) {
   connect();
   Result unread(1);
   submit(kMillion, unread);
-  while (unread.countWaiting() == 0) std::this_thread::yield();
-  EXPECT_EQ(Ask(client, "SELECT count(*) FROM cp.`employee.json`"), "1000\n");
+  while (unread.countQueued() == 0) std::this_thread::yield();
+  EXPECT_EQ(RunQuery(client, "SELECT count(*) FROM cp.`employee.json`"), "1000\n");
   unread.close();
   client.freeQueryResources(unread.handle);
 }
@@ -185,7 +184,7 @@ TEST_F(Queries, ABatchOutlivesItsClient) {
   EXPECT_EQ(batch->getVector(0).getValue(0), "still here");
 }
 
-TEST_F(Queries, PreparedStatementsTellTheirColumnsAndKeepThem) {
+TEST_F(Queries, PreparedStatementsDescribeTheirColumnsAndExecute) {
   connect();
   struct Prepared {
     std::mutex mutex;
@@ -197,13 +196,13 @@ TEST_F(Queries, PreparedStatementsTellTheirColumnsAndKeepThem) {
   };
   const auto prepare = [&](Prepared& prepared, const char* sql) {
     const auto listen = [](void* context, const PreparedStatement* statement, const DrillClientError* error) {
-      Prepared& answer = *static_cast<Prepared*>(context);
-      const std::lock_guard lock(answer.mutex);
-      answer.status = error == nullptr ? DrillClient::getQueryStatus(answer.handle) : error->status;
-      answer.statement = statement;
-      ++answer.calls;
-      answer.changed.notify_all();
-      return answer.status;
+      Prepared& response = *static_cast<Prepared*>(context);
+      const std::lock_guard lock(response.mutex);
+      response.status = error == nullptr ? DrillClient::getQueryStatus(response.handle) : error->status;
+      response.statement = statement;
+      ++response.calls;
+      response.changed.notify_all();
+      return response.status;
     };
     client.prepareQuery(sql, listen, &prepared, &prepared.handle);
     std::unique_lock lock(prepared.mutex);
@@ -226,7 +225,7 @@ TEST_F(Queries, PreparedStatementsTellTheirColumnsAndKeepThem) {
 
   Result result;
   client.executeQuery(*good.statement, Result::listen, &result, &result.handle);
-  EXPECT_EQ(ToText(*result.next(), 1, 0), "plain text");
+  EXPECT_EQ(FormatValue(*result.next(), 1, 0), "plain text");
   expectEnd(result, QRY_COMPLETED);
 
   Prepared bad, harmless;
@@ -235,7 +234,7 @@ TEST_F(Queries, PreparedStatementsTellTheirColumnsAndKeepThem) {
   EXPECT_EQ(bad.statement, nullptr);
   prepare(harmless, "CREATE TABLE sample.never AS SELECT 1");
   EXPECT_EQ(harmless.statement->columns.size(), 2u);
-  EXPECT_EQ(Ask(client, "SHOW TABLES IN sample LIKE 'never'"), "");
+  EXPECT_EQ(RunQuery(client, "SHOW TABLES IN sample LIKE 'never'"), "");
   client.close();
   Prepared late;
   prepare(late, "SELECT 1");

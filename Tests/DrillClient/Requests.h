@@ -17,8 +17,8 @@ struct FreeBatch {
 };
 using Batch = std::unique_ptr<RecordBatch, FreeBatch>;
 
-/// A value as text; "NULL" for a null.
-inline std::string ToText(const RecordBatch& batch, std::size_t column, std::size_t row) {
+/// Returns a value as a string, or "NULL".
+inline std::string FormatValue(const RecordBatch& batch, std::size_t column, std::size_t row) {
   const ValueVector& vector = batch.getVector(column);
   if (vector.isNull(row)) return "NULL";
   const auto dateTime = [](const DateTimeHolder& value) {
@@ -82,20 +82,21 @@ inline std::string ToText(const RecordBatch& batch, std::size_t column, std::siz
   }
 }
 
-/// Takes the result of one query, as an application that reads `m_mostWaiting` batches ahead.
+/// Collects the result of one query, like an application that reads up to `maxQueued` batches ahead. The
+/// request's thread calls listen(); the test's thread calls the other functions.
 class Result {
  public:
-  explicit Result(std::size_t mostWaiting = 5) : m_mostWaiting(mostWaiting) {}
+  explicit Result(std::size_t maxQueued = 5) : m_maxQueued(maxQueued) {}
 
   static status_t listen(QueryHandle handle, RecordBatch* batch, const DrillClientError* error) {
     return static_cast<Result*>(DrillClient::getApplicationContext(handle))
         ->take(handle, Batch(batch), error);
   }
 
-  /// The next batch, or null after the last call.
+  /// Waits for the next batch. Returns null after the listener's last call.
   Batch next() {
     std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [&] { return !m_batches.empty() || m_calls != 0; });
+    m_changed.wait(lock, [&] { return !m_batches.empty() || m_lastCalls != 0; });
     if (m_batches.empty()) return nullptr;
     Batch batch = std::move(m_batches.front());
     m_batches.erase(m_batches.begin());
@@ -103,24 +104,24 @@ class Result {
     return batch;
   }
 
-  /// Refuses what still comes.
+  /// Makes the listener reject further batches, which cancels the query.
   void close() {
     const std::lock_guard lock(m_mutex);
     m_isClosed = true;
     m_changed.notify_all();
   }
 
-  std::size_t countWaiting() {
+  std::size_t countQueued() {
     const std::lock_guard lock(m_mutex);
     return m_batches.size();
   }
   int countLastCalls() {
     const std::lock_guard lock(m_mutex);
-    return m_calls;
+    return m_lastCalls;
   }
 
   QueryHandle handle = nullptr;
-  // Written before the last call is counted.
+  // The listener's last call sets these members. Read them after next() has returned null.
   status_t status = QRY_UNKNOWN_QUERY;
   std::string error;
 
@@ -130,33 +131,33 @@ class Result {
     if (!batch) {
       status = DrillClient::getQueryStatus(given);
       if (failure != nullptr) error = failure->msg;
-      if (given != handle) error = "The handle wasn't there before the listener was called.";
-      ++m_calls;
+      if (given != handle) error = "The handle wasn't set before the listener was called.";
+      ++m_lastCalls;
     }
-    m_changed.wait(lock, [&] { return m_isClosed || !batch || m_batches.size() < m_mostWaiting; });
+    m_changed.wait(lock, [&] { return m_isClosed || !batch || m_batches.size() < m_maxQueued; });
     if (m_isClosed) return QRY_CANCELED;
     if (batch) m_batches.push_back(std::move(batch));
     m_changed.notify_all();
     return failure == nullptr ? QRY_SUCCESS : failure->status;
   }
 
-  const std::size_t m_mostWaiting;
+  const std::size_t m_maxQueued;
   std::mutex m_mutex;
   std::condition_variable m_changed;
   std::vector<Batch> m_batches;
-  int m_calls = 0;
+  int m_lastCalls = 0;
   bool m_isClosed = false;
 };
 
-/// The rows of a query's result as text, "1|x\n2|y\n", or its error.
-inline std::string Ask(DrillClient& client, const std::string& sql) {
+/// Runs a query and returns its rows in the form "1|x\n2|y\n", or its status and error message.
+inline std::string RunQuery(DrillClient& client, const std::string& sql) {
   Result result;
   client.submitQuery(QueryType::SQL, sql, Result::listen, &result, &result.handle);
   std::string text;
   while (const Batch batch = result.next()) {
     for (std::size_t row = 0; row < batch->getNumRecords(); ++row) {
       for (std::size_t column = 0; column < batch->getNumFields(); ++column)
-        text += (column == 0 ? "" : "|") + ToText(*batch, column, row);
+        text += (column == 0 ? "" : "|") + FormatValue(*batch, column, row);
       text += "\n";
     }
   }

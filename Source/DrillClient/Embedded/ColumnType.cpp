@@ -14,7 +14,8 @@
 namespace Drill {
 namespace {
 
-// How SQLite itself reads other names, in its order of search. NUMERIC and no name leave all to the values.
+// SQLite's type affinity rules, for names that aren't Drill's: the first substring that occurs in the name
+// determines the type. If none occurs, as in NUMERIC, the type is inferred from the values.
 constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
     {"INT", "BIGINT"},
     {"CHAR", "CHARACTER VARYING"},
@@ -26,9 +27,10 @@ constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
     {"DOUB", "DOUBLE"},
 };
 
-constexpr std::int64_t kDay = 86'400'000;
+constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 
-// Takes a text apart from its beginning. What doesn't take anything leaves the text as it is.
+// Parses a string from left to right. Each take function consumes what it recognizes; those that return bool
+// return false if the input doesn't match.
 class Scanner {
  public:
   explicit Scanner(std::string_view text) : m_at(text.data()), m_end(text.data() + text.size()) {}
@@ -39,13 +41,13 @@ class Scanner {
     ++m_at;
     return true;
   }
-  /// Between so many digits.
-  bool takeNumber(int fewest, int most, std::int64_t& number) {
+  /// Reads a number that has between `minDigits` and `maxDigits` digits.
+  bool takeNumber(int minDigits, int maxDigits, std::int64_t& number) {
     const char* const begin = m_at;
     number = 0;
-    while (m_at != m_end && m_at - begin < most && *m_at >= '0' && *m_at <= '9')
+    while (m_at != m_end && m_at - begin < maxDigits && *m_at >= '0' && *m_at <= '9')
       number = number * 10 + (*m_at++ - '0');
-    return m_at - begin >= fewest;
+    return m_at - begin >= minDigits;
   }
   int takeDigits() {
     const char* const begin = m_at;
@@ -53,7 +55,7 @@ class Scanner {
     return static_cast<int>(m_at - begin);
   }
 
-  /// "2024-02-29" as milliseconds since 1970
+  /// Reads a date such as "2024-02-29", as milliseconds since 1970.
   bool takeDate(std::int64_t& milliseconds) {
     std::int64_t year, month, day;
     if (!takeNumber(4, 4, year) || !take('-') || !takeNumber(2, 2, month) || !take('-') ||
@@ -63,11 +65,11 @@ class Scanner {
                                            std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};
     if (!date.ok()) return false;
-    milliseconds = std::chrono::sys_days(date).time_since_epoch().count() * kDay;
+    milliseconds = std::chrono::sys_days(date).time_since_epoch().count() * kMillisecondsPerDay;
     return true;
   }
 
-  /// "23:59", "23:59:59" or "23:59:59.999": finer fractions only when they are zero
+  /// Reads a time such as "23:59", "23:59:59" or "23:59:59.999". Digits beyond milliseconds must be zeros.
   bool takeTime(std::int64_t& milliseconds) {
     std::int64_t hour, minute, second = 0, thousandths = 0;
     if (!takeNumber(2, 2, hour) || !take(':') || !takeNumber(2, 2, minute)) return false;
@@ -83,7 +85,7 @@ class Scanner {
     return hour < 24 && minute < 60 && second < 60;
   }
 
-  /// "+02:00", "Z", or nothing for UTC
+  /// Reads a zone offset such as "+02:00". Both "Z" and the end of the string mean UTC.
   bool takeZone(std::int32_t& seconds) {
     seconds = 0;
     if (atEnd() || take('Z')) return true;
@@ -100,7 +102,7 @@ class Scanner {
   const char* m_end;
 };
 
-bool HasAtMost(std::int32_t characters, std::string_view text) {
+bool HasAtMostCharacters(std::int32_t characters, std::string_view text) {
   const auto isFirstByte = [](char c) { return (c & 0xC0) != 0x80; };
   return text.size() <= static_cast<std::size_t>(characters) ||
          std::count_if(text.begin(), text.end(), isFirstByte) <= characters;
@@ -112,8 +114,9 @@ bool Append(VectorBuilder& vector, T value) {
   return true;
 }
 
-// SQLite gives null for what it has no memory for, but also for an empty value.
-std::string_view BytesOf(sqlite3_value* value, const void* bytes) {
+// SQLite returns a null pointer both for an empty value and when it is out of memory; the size distinguishes
+// the two.
+std::string_view GetBytes(sqlite3_value* value, const void* bytes) {
   const int size = sqlite3_value_bytes(value);
   if (bytes == nullptr && size != 0) throw std::bad_alloc();
   return {static_cast<const char*>(bytes), static_cast<std::size_t>(size)};
@@ -134,9 +137,9 @@ bool AppendDateTime(VectorBuilder& vector, MinorType type, std::string_view text
   if (type == MinorType::TIME) return Append(vector, static_cast<std::int32_t>(time));
   const std::int64_t milliseconds = date + time - std::int64_t{1000} * zone;
   if (!hasZone) return Append(vector, milliseconds);
-  char value[12];
-  std::memcpy(value, &milliseconds, 8);
-  std::memcpy(value + 8, &zone, 4);
+  char value[sizeof(milliseconds) + sizeof(zone)];
+  std::memcpy(value, &milliseconds, sizeof(milliseconds));
+  std::memcpy(value + sizeof(milliseconds), &zone, sizeof(zone));
   vector.append({value, sizeof(value)});
   return true;
 }
@@ -168,8 +171,8 @@ bool IsDecimal(std::string_view text, std::int32_t precision, std::int32_t scale
 
 template <class T>
 bool AppendInteger(VectorBuilder& vector, sqlite3_value* value, int storage,
-                   std::int64_t least = std::numeric_limits<T>::min(),
-                   std::int64_t greatest = std::numeric_limits<T>::max()) {
+                   std::int64_t minimum = std::numeric_limits<T>::min(),
+                   std::int64_t maximum = std::numeric_limits<T>::max()) {
   if (storage == SQLITE_FLOAT) {
     const double number = sqlite3_value_double(value);
     if (std::trunc(number) != number || std::abs(number) >= 9.2e18) return false;
@@ -177,7 +180,7 @@ bool AppendInteger(VectorBuilder& vector, sqlite3_value* value, int storage,
     return false;
   }
   const std::int64_t number = sqlite3_value_int64(value);
-  return number >= least && number <= greatest && Append(vector, static_cast<T>(number));
+  return number >= minimum && number <= maximum && Append(vector, static_cast<T>(number));
 }
 
 template <class T>
@@ -194,7 +197,8 @@ DeclaredType ParseDeclaredType(std::string_view declaration) {
   const std::size_t parenthesis = declaration.find('(');
   std::string name = ToUpper(declaration.substr(0, parenthesis));
   while (!name.empty() && name.back() == ' ') name.pop_back();
-  // TEXT after the name keeps SQLite from making a number of the text.
+  // The suffix TEXT gives a column text affinity, which keeps SQLite from converting decimals to floating
+  // point.
   if (name.ends_with(" TEXT")) name.resize(name.size() - 5);
 
   const MinorTypeInfo* const info = FindMinorType(name);
@@ -233,7 +237,7 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
     case MinorType::FLOAT8:
       return AppendFloat<double>(vector, value, storage);
     case MinorType::VARBINARY: {
-      const std::string_view bytes = BytesOf(value, sqlite3_value_blob(value));
+      const std::string_view bytes = GetBytes(value, sqlite3_value_blob(value));
       if (field.precision != 0 && bytes.size() > static_cast<std::size_t>(field.precision)) return false;
       vector.append(bytes);
       return true;
@@ -243,7 +247,7 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
   }
 
   if (storage == SQLITE_BLOB) return false;
-  const std::string_view text = BytesOf(value, sqlite3_value_text(value));
+  const std::string_view text = GetBytes(value, sqlite3_value_text(value));
   switch (field.minorType) {
     case MinorType::VARDECIMAL:
       if (!IsDecimal(text, field.precision, field.scale)) return false;
@@ -255,7 +259,7 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
       break;
     case MinorType::VARCHAR:
     case MinorType::VAR16CHAR:
-      if (field.precision != 0 && !HasAtMost(field.precision, text)) return false;
+      if (field.precision != 0 && !HasAtMostCharacters(field.precision, text)) return false;
       break;
     case MinorType::DATE:
     case MinorType::TIME:

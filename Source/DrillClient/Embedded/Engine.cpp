@@ -13,9 +13,11 @@ namespace Drill {
 namespace {
 
 constexpr char kInformationSchema[] = "INFORMATION_SCHEMA";
-constexpr std::size_t kMostFiles = 9;  // SQLite attaches ten databases, and one is INFORMATION_SCHEMA
+// SQLite attaches at most ten databases, and one of them is INFORMATION_SCHEMA.
+constexpr std::size_t kMaxFiles = 9;
 
-constexpr int kLongestWait = 5000;  // milliseconds, while another connection writes to the same file
+// The longest wait for a database file that another connection has locked.
+constexpr int kBusyTimeoutMs = 5000;
 
 constexpr char kPrepareConnection[] = R"(
 PRAGMA case_sensitive_like = ON;
@@ -54,31 +56,32 @@ void bind(const Statement& statement, const Parameters& parameters) {
 
 }  // namespace
 
-void CloseEngineObject::operator()(sqlite3* database) const { sqlite3_close(database); }
-void CloseEngineObject::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+void SqliteDeleter::operator()(sqlite3* database) const { sqlite3_close(database); }
+void SqliteDeleter::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
-std::optional<std::string> TextOf(const Statement& row, int column) {
+std::optional<std::string> GetText(const Statement& row, int column) {
   const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
   return text == nullptr ? std::nullopt : std::optional<std::string>(text);
 }
 
 Connection::Connection(const SchemaFiles& files, const std::string& currentSchema)
     : m_files(files), m_currentSchema(currentSchema) {
-  // Names without a schema are looked up in the main database first. So the current schema is the main one.
+  // SQLite looks up unqualified names in the main database first, so the current schema is opened as the main
+  // database.
   const auto current = files.find(currentSchema);
   std::string path = current == files.end() ? ":memory:" : current->second.string();
   sqlite3* database = nullptr;
   const int status =
       sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   m_database.reset(database);
-  sqlite3_busy_timeout(database, kLongestWait);
-  // A misspelt name between double quotes is an error, not a text.
+  sqlite3_busy_timeout(database, kBusyTimeoutMs);
+  // Make a misspelled name in double quotes an error. By default SQLite would read it as a string literal.
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
   if (!currentSchema.empty())
     sqlite3_db_config(database, SQLITE_DBCONFIG_MAINDBNAME, m_currentSchema.c_str());
   try {
     if (status != SQLITE_OK) fail();
-    const Statement attach = compile("ATTACH ?1 AS ?2", Author::Library);
+    const Statement attach = compile("ATTACH ?1 AS ?2", Origin::Library);
     if (currentSchema != kInformationSchema) run(attach, {":memory:", kInformationSchema});
     for (const auto& [name, file] : files) {
       path = file.string();
@@ -88,7 +91,7 @@ Connection::Connection(const SchemaFiles& files, const std::string& currentSchem
     error.msg = path + ": " + error.msg;
     throw;
   }
-  if (!runOwn(kPrepareConnection)) fail();
+  if (!runInternal(kPrepareConnection)) fail();
   sqlite3_set_authorizer(
       database,
       [](void* self, int action, const char*, const char*, const char* schema, const char*) {
@@ -104,16 +107,18 @@ void Connection::setStopSignal(const StopSignal* signal) {
     return int(stop != nullptr && static_cast<const StopSignal*>(stop)->isSet());
   };
   sqlite3_progress_handler(m_database.get(), 1000, isSet, argument);
-  const auto waitOn = [](void* stop, int attempts) {
+  const auto keepWaiting = [](void* stop, int attempts) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return int(attempts < kLongestWait && stop != nullptr && !static_cast<const StopSignal*>(stop)->isSet());
+    return int(attempts < kBusyTimeoutMs && stop != nullptr &&
+               !static_cast<const StopSignal*>(stop)->isSet());
   };
-  sqlite3_busy_handler(m_database.get(), waitOn, argument);
+  sqlite3_busy_handler(m_database.get(), keepWaiting, argument);
 }
 
-// A connection serves many requests, in any order, so none may leave anything behind but tables and views.
+// A pooled connection serves unrelated requests, so a user statement must not leave state in it, such as an
+// open transaction or a temporary table.
 int Connection::authorize(int action, const char* schema) {
-  if (m_author == Author::Library) return SQLITE_OK;
+  if (m_origin == Origin::Library) return SQLITE_OK;
   if (action == SQLITE_READ) {
     if (EqualsIgnoreCase(schema == nullptr ? "" : schema, kInformationSchema))
       m_readsInformationSchema = true;
@@ -125,12 +130,13 @@ int Connection::authorize(int action, const char* schema) {
     case SQLITE_PRAGMA:
     case SQLITE_SAVEPOINT:
     case SQLITE_TRANSACTION:
-      m_refusal = "Every statement runs on its own: there are no transactions, ATTACH or PRAGMA.";
+      m_refusal = "The embedded databases don't support transactions, ATTACH, DETACH or PRAGMA.";
       return SQLITE_DENY;
   }
   if (schema == nullptr) return SQLITE_OK;
-  if (EqualsIgnoreCase(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA can only be read.";
-  if (EqualsIgnoreCase(schema, "temp")) m_refusal = "There are no temporary tables: create it in a schema.";
+  if (EqualsIgnoreCase(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA is read-only.";
+  if (EqualsIgnoreCase(schema, "temp"))
+    m_refusal = "Temporary tables aren't supported; create the table in a schema.";
   if (EqualsIgnoreCase(schema, "main"))
     m_refusal = "Write the name as schema.table, or choose a schema with USE first.";
   return m_refusal == nullptr ? SQLITE_OK : SQLITE_DENY;
@@ -141,22 +147,22 @@ void Connection::fail() const {
   const int code = sqlite3_errcode(m_database.get());
   const char* const text =
       code == SQLITE_AUTH && m_refusal != nullptr ? m_refusal : sqlite3_errmsg(m_database.get());
-  const char* const advice = code == SQLITE_BUSY ? ": close the results that still read from it" : "";
+  const char* const advice = code == SQLITE_BUSY ? "; close the open results that read this database" : "";
   throw DrillClientError{code == SQLITE_NOMEM ? QRY_CLIENT_OUTOFMEM : QRY_FAILURE,
                          std::string(text) + advice};
 }
 
-Statement Connection::compile(const std::string& sql, Author author) {
-  m_author = author;
+Statement Connection::compile(const std::string& sql, Origin origin) {
+  m_origin = origin;
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
-  // SQLite would run what stands before it, a DELETE without its WHERE for one.
+  // SQLite would ignore everything after a NUL, and so could run a DELETE without its WHERE clause.
   if (sql.find('\0') != sql.npos)
-    throw DrillClientError{QRY_FAILURE, "The statement has a NUL character in it."};
+    throw DrillClientError{QRY_FAILURE, "The statement contains a NUL character."};
   if (sqlite3_prepare_v2(m_database.get(), sql.c_str(), -1, &statement, &rest) != SQLITE_OK) fail();
   if (statement == nullptr) throw DrillClientError{QRY_FAILURE, "The statement is empty."};
   Statement result(statement);
-  // What follows may only be blanks and comments.
+  // Only white space and comments may follow the statement.
   if (sqlite3_prepare_v2(m_database.get(), rest, -1, &statement, nullptr) != SQLITE_OK ||
       statement != nullptr) {
     sqlite3_finalize(statement);
@@ -169,8 +175,8 @@ Statement Connection::compile(const std::string& sql, Author author) {
 Statement Connection::prepare(const std::string& sql, const Parameters& parameters) {
   m_readsInformationSchema = false;
   m_refusal = nullptr;
-  Statement statement = compile(sql, Author::User);
-  // SQLite takes what has no value for NULL.
+  Statement statement = compile(sql, Origin::User);
+  // SQLite would treat an unbound parameter as NULL.
   if (sqlite3_bind_parameter_count(statement.get()) > static_cast<int>(parameters.size())) {
     const char* const name = sqlite3_bind_parameter_name(statement.get(), 1);
     throw DrillClientError{QRY_FAILURE, "Drill takes no parameters: write a value in place of " +
@@ -194,29 +200,29 @@ void Connection::run(const Statement& statement, const Parameters& parameters) {
   }
 }
 
-void Connection::runTogether(const std::vector<std::string>& statements) {
-  if (!runOwn("BEGIN")) fail();
+void Connection::runInTransaction(const std::vector<std::string>& statements) {
+  if (!runInternal("BEGIN")) fail();
   try {
     for (const std::string& sql : statements) run(prepare(sql));
-    if (!runOwn("COMMIT")) fail();
+    if (!runInternal("COMMIT")) fail();
   } catch (...) {
-    runOwn("ROLLBACK");
-    m_schemaVersions.clear();  // they come again, for other tables
+    runInternal("ROLLBACK");
+    m_schemaVersions.clear();  // The rolled-back version numbers will be reused for other changes.
     throw;
   }
 }
 
-bool Connection::runOwn(const char* script) {
-  m_author = Author::Library;
+bool Connection::runInternal(const char* script) {
+  m_origin = Origin::Library;
   return sqlite3_exec(m_database.get(), script, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
-// Filling takes long when there are many tables, so it's done only after one has changed.
+// Filling the tables is slow for large databases, so it is repeated only after a schema has changed.
 void Connection::updateInformationSchema() {
   std::vector<int> versions = readSchemaVersions();
   if (versions != m_schemaVersions) {
     m_schemaVersions.clear();
-    if (!runOwn(kFillTables)) fail();
+    if (!runInternal(kFillTables)) fail();
     fillSchemata();
     fillColumns();
     m_schemaVersions = std::move(versions);
@@ -228,7 +234,7 @@ std::vector<int> Connection::readSchemaVersions() {
   std::vector<int> versions;
   for (const auto& file : m_files) {
     const Statement version =
-        compile("PRAGMA " + Quote(file.first, '"') + ".schema_version", Author::Library);
+        compile("PRAGMA " + Quote(file.first, '"') + ".schema_version", Origin::Library);
     step(version);
     versions.push_back(sqlite3_column_int(version.get(), 0));
   }
@@ -238,7 +244,7 @@ std::vector<int> Connection::readSchemaVersions() {
 void Connection::fillSchemata() {
   const Statement addSchema =
       compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)",
-              Author::Library);
+              Origin::Library);
   run(addSchema, {kInformationSchema, "NO"});
   for (const auto& file : m_files) {
     const bool isReadOnly = sqlite3_db_readonly(m_database.get(), file.first.c_str()) != 0;
@@ -247,11 +253,11 @@ void Connection::fillSchemata() {
 }
 
 void Connection::fillFiles() {
-  run(compile("DELETE FROM INFORMATION_SCHEMA.FILES", Author::Library));
+  run(compile("DELETE FROM INFORMATION_SCHEMA.FILES", Origin::Library));
   const Statement addFile = compile(
       "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, NULL, NULL, NULL, "
       "datetime(?4, 'unixepoch'), datetime(?5, 'unixepoch'))",
-      Author::Library);
+      Origin::Library);
   for (const auto& [name, path] : m_files) {
     struct stat file {};
     if (stat(path.c_str(), &file) != 0) continue;
@@ -262,40 +268,40 @@ void Connection::fillFiles() {
 
 void Connection::fillColumns() {
   const Statement tables =
-      compile("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"", Author::Library);
+      compile("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"", Origin::Library);
   const Statement columns = compile(
       "SELECT name, type, iif(\"notnull\", 'NO', 'YES'), cid + 1, dflt_value FROM pragma_table_xinfo(?2, ?1) "
       "WHERE hidden <> 1",
-      Author::Library);
+      Origin::Library);
   const Statement addColumn = compile(
       "INSERT INTO INFORMATION_SCHEMA.COLUMNS "
       "VALUES('DRILL', ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, NULL)",
-      Author::Library);
+      Origin::Library);
   while (step(tables)) {
-    const Parameters table{TextOf(tables, 0), TextOf(tables, 1)};
+    const Parameters table{GetText(tables, 0), GetText(tables, 1)};
     sqlite3_reset(columns.get());
     bind(columns, table);
-    // A view over a table that's gone has no columns, but the others still do.
+    // Errors are ignored: a view of a dropped table must not keep the other tables from being listed.
     while (sqlite3_step(columns.get()) == SQLITE_ROW) {
-      const DeclaredType type = ParseDeclaredType(TextOf(columns, 1).value_or(""));
-      const auto when = [&type](TypeCategory category, std::int32_t number) {
+      const DeclaredType type = ParseDeclaredType(GetText(columns, 1).value_or(""));
+      const auto ifCategory = [&type](TypeCategory category, std::int32_t number) {
         return type.info != nullptr && type.info->category == category ? std::optional(std::to_string(number))
                                                                        : std::nullopt;
       };
       const std::int32_t size =
           type.precision != 0 || type.info == nullptr ? type.precision : type.info->columnSize;
-      const auto length = when(TypeCategory::Text, size);
+      const auto length = ifCategory(TypeCategory::Text, size);
       run(addColumn,
-          {table[0], table[1], TextOf(columns, 0), std::string(type.info ? type.info->sqlName : "ANY"),
-           length ? length : when(TypeCategory::Binary, size), when(TypeCategory::DateTime, size),
-           when(TypeCategory::Interval, size), when(TypeCategory::Number, size),
-           when(TypeCategory::Number, type.scale), when(TypeCategory::Number, 10), TextOf(columns, 2),
-           TextOf(columns, 3), TextOf(columns, 4)});
+          {table[0], table[1], GetText(columns, 0), std::string(type.info ? type.info->sqlName : "ANY"),
+           length ? length : ifCategory(TypeCategory::Binary, size), ifCategory(TypeCategory::DateTime, size),
+           ifCategory(TypeCategory::Interval, size), ifCategory(TypeCategory::Number, size),
+           ifCategory(TypeCategory::Number, type.scale), ifCategory(TypeCategory::Number, 10),
+           GetText(columns, 2), GetText(columns, 3), GetText(columns, 4)});
     }
   }
 }
 
-Engine::Engine(Options options) : m_options(std::move(options)), m_info(DescribeEngine(m_options)) {
+Engine::Engine(EmbeddedOptions options) : m_options(std::move(options)), m_info(DescribeEngine(m_options)) {
   const std::filesystem::path& folder = m_options.dataFolder;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
@@ -306,9 +312,9 @@ Engine::Engine(Options options) : m_options(std::move(options)), m_info(Describe
   if (error) throw DrillClientError{QRY_FAILURE, where + " can't be read: " + error.message() + "."};
   if (m_files.empty())
     throw DrillClientError{QRY_FAILURE, where + " has no databases: each NAME.db is a schema."};
-  if (m_files.size() > kMostFiles)
+  if (m_files.size() > kMaxFiles)
     throw DrillClientError{QRY_FAILURE, where + " has " + std::to_string(m_files.size()) +
-                                            " databases, but no more than " + std::to_string(kMostFiles) +
+                                            " databases, but no more than " + std::to_string(kMaxFiles) +
                                             " can be served: move some to another folder."};
   m_schemas.names.push_back(kInformationSchema);
   for (const auto& file : m_files) m_schemas.names.push_back(file.first);

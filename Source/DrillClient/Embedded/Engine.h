@@ -18,41 +18,46 @@ struct sqlite3_stmt;
 
 namespace Drill {
 
-struct CloseEngineObject {
+struct SqliteDeleter {
   void operator()(sqlite3* database) const;
   void operator()(sqlite3_stmt* statement) const;
 };
-using Statement = std::unique_ptr<sqlite3_stmt, CloseEngineObject>;
+using Statement = std::unique_ptr<sqlite3_stmt, SqliteDeleter>;
 using Parameters = std::vector<std::optional<std::string>>;
 
-/// A value of the current row; none for NULL.
-std::optional<std::string> TextOf(const Statement& row, int column);
+/// Returns a value of the statement's current row as a string, or nullopt for NULL.
+std::optional<std::string> GetText(const Statement& row, int column);
 
-/// The file of each schema.
+/// Maps each schema name to its database file.
 using SchemaFiles = std::map<std::string, std::filesystem::path>;
 
-/// All databases of a data folder, open for one request at a time. Failures are thrown as DrillClientErrors.
+/// A SQLite connection with all databases of the data folder attached. The Engine owns it and lends it to one
+/// request at a time. Functions throw a DrillClientError on failure.
 class Connection {
  public:
   Connection(const SchemaFiles& files, const std::string& currentSchema);
 
   const std::string& getCurrentSchema() const { return m_currentSchema; }
+  /// Sets the signal that interrupts running statements and waits for locks; null removes it.
   void setStopSignal(const StopSignal* signal);
 
-  /// One statement of the user's. If it reads INFORMATION_SCHEMA, it finds that up to date.
+  /// Compiles one user statement and binds the parameters. If the statement reads INFORMATION_SCHEMA, its
+  /// tables are refreshed first.
   Statement prepare(const std::string& sql, const Parameters& parameters = {});
-  /// False at the end of the rows.
+  /// Moves to the next row. Returns false if there is none.
   bool step(const Statement& statement);
-  /// Runs statements of the user's to their ends: all of them, or none when one fails.
-  void runTogether(const std::vector<std::string>& statements);
+  /// Runs user statements in one transaction, which is rolled back if any of them fails.
+  void runInTransaction(const std::vector<std::string>& statements);
 
-  bool readsInformationSchema() const { return m_readsInformationSchema; }  ///< the last one prepared
+  /// Returns true if the most recently prepared statement reads INFORMATION_SCHEMA.
+  bool readsInformationSchema() const { return m_readsInformationSchema; }
 
  private:
-  enum class Author { Library, User };
-  Statement compile(const std::string& sql, Author author);
+  /// The authorizer restricts only the statements that come from the user.
+  enum class Origin { Library, User };
+  Statement compile(const std::string& sql, Origin origin);
   void run(const Statement& statement, const Parameters& parameters = {});
-  bool runOwn(const char* script);
+  bool runInternal(const char* script);
   void updateInformationSchema();
   std::vector<int> readSchemaVersions();
   void fillSchemata();
@@ -63,29 +68,31 @@ class Connection {
 
   const SchemaFiles& m_files;
   const std::string m_currentSchema;
-  std::unique_ptr<sqlite3, CloseEngineObject> m_database;
+  std::unique_ptr<sqlite3, SqliteDeleter> m_database;
   const StopSignal* m_stop = nullptr;
-  Author m_author = Author::Library;
+  Origin m_origin = Origin::Library;
   bool m_readsInformationSchema = false;
-  std::vector<int> m_schemaVersions;  // of the databases, when INFORMATION_SCHEMA was filled
+  std::vector<int> m_schemaVersions;  // of each database when INFORMATION_SCHEMA was last filled
   const char* m_refusal = nullptr;    // why the authorizer refused a statement
 };
 
-/// What the embedded databases say of themselves.
-ServerInfo DescribeEngine(const Options& options);
+/// Returns the name, version and capabilities that the embedded databases report.
+ServerInfo DescribeEngine(const EmbeddedOptions& options);
 
-/// A data folder, in which each NAME.db is the schema NAME. Any thread may use it.
+/// The backend that stands in for a Drill server. It serves a folder of SQLite databases, in which each file
+/// NAME.db is the schema NAME. Any thread may call it.
 class Engine : public Backend, public std::enable_shared_from_this<Engine> {
  public:
-  /// Throws a DrillClientError when the folder can't serve.
-  explicit Engine(Options options);
+  /// Throws a DrillClientError if the folder is unreadable, holds no databases or too many, or lacks the
+  /// requested schema.
+  explicit Engine(EmbeddedOptions options);
 
-  const Options& getOptions() const { return m_options; }
+  const EmbeddedOptions& getOptions() const { return m_options; }
 
   Schemas getSchemas() const;
   void useSchema(const std::string& name);
 
-  /// A connection for one request. It comes back by itself, to serve the next.
+  /// Lends a connection to one request. Releasing the pointer returns the connection to the pool.
   std::shared_ptr<Connection> connect(const StopSignal& signal);
 
   bool isConnected() const override { return true; }
@@ -100,10 +107,10 @@ class Engine : public Backend, public std::enable_shared_from_this<Engine> {
   std::vector<meta::ColumnMetadata> listColumns(const NamePatterns& names, const StopSignal& stop) override;
 
  private:
-  const Options m_options;
+  const EmbeddedOptions m_options;
   const ServerInfo m_info;
   SchemaFiles m_files;
-  mutable std::mutex m_mutex;
+  mutable std::mutex m_mutex;  // guards the members below
   Schemas m_schemas;
   std::vector<std::unique_ptr<Connection>> m_idle;
 };

@@ -6,8 +6,8 @@
 namespace Drill {
 namespace {
 
-std::string Text(const Statement& row, int column) { return TextOf(row, column).value_or(""); }
-std::optional<std::int32_t> Number(const Statement& row, int column) {
+std::string GetTextOrEmpty(const Statement& row, int column) { return GetText(row, column).value_or(""); }
+std::optional<std::int32_t> GetNumber(const Statement& row, int column) {
   if (sqlite3_column_type(row.get(), column) == SQLITE_NULL) return std::nullopt;
   return sqlite3_column_int(row.get(), column);
 }
@@ -25,10 +25,10 @@ std::string WhereLike(std::initializer_list<std::string> columns) {
   return where;
 }
 
-// A query over INFORMATION_SCHEMA whose rows become records.
+// Runs a query on INFORMATION_SCHEMA and converts each row to a record.
 template <class Record>
-std::vector<Record> List(Engine& engine, const StopSignal& stop, const std::string& sql,
-                         const Parameters& parameters, Record (*makeRecord)(const Statement&)) {
+std::vector<Record> ListRecords(Engine& engine, const StopSignal& stop, const std::string& sql,
+                                const Parameters& parameters, Record (*makeRecord)(const Statement&)) {
   const auto connection = engine.connect(stop);
   stop.sleep(engine.getOptions().delay);
   std::vector<Record> records;
@@ -49,7 +49,7 @@ bool IsBinaryNumber(MinorType type) {
 
 }  // namespace
 
-ServerInfo DescribeEngine(const Options& options) {
+ServerInfo DescribeEngine(const EmbeddedOptions& options) {
   return {
       .serverName = options.serverName,
       .majorVersion = options.majorVersion,
@@ -78,13 +78,13 @@ ServerInfo DescribeEngine(const Options& options) {
       .searchEscape = "\\",
       .specialCharacters = "",
       .tableTerm = "table",
-      .subqueries = 2 | 4 | 8 | 16,  // all but the quantified ones
-      .outerJoins = 2 * 0x7F,        // all
-      .unions = 2 * (1 | 2),         // UNION and UNION ALL
+      .subqueries = Subqueries::kCorrelated | Subqueries::kComparison | Subqueries::kExists | Subqueries::kIn,
+      .outerJoins = OuterJoins::kAll,
+      .unions = kUnion | kUnionAll,
   };
 }
 
-// What CAST really does in the embedded databases.
+// Only the conversions for which SQLite's CAST gives the right result count as supported.
 bool Engine::isConvertSupported(MinorType from, MinorType to) const {
   const bool isDecimal =
       (from >= MinorType::DECIMAL9 && from <= MinorType::DECIMAL38SPARSE) || from == MinorType::VARDECIMAL;
@@ -97,9 +97,9 @@ std::vector<meta::CatalogMetadata> Engine::listCatalogs(const NamePatterns& name
       "SELECT CATALOG_NAME, CATALOG_DESCRIPTION, CATALOG_CONNECT FROM INFORMATION_SCHEMA.CATALOGS" +
       WhereLike({"CATALOG_NAME"});
   const auto makeRecord = [](const Statement& row) -> meta::CatalogMetadata {
-    return {Text(row, 0), TextOf(row, 1), TextOf(row, 2)};
+    return {GetTextOrEmpty(row, 0), GetText(row, 1), GetText(row, 2)};
   };
-  return List<meta::CatalogMetadata>(*this, stop, sql, {names.catalog}, makeRecord);
+  return ListRecords<meta::CatalogMetadata>(*this, stop, sql, {names.catalog}, makeRecord);
 }
 
 std::vector<meta::SchemaMetadata> Engine::listSchemas(const NamePatterns& names, const StopSignal& stop) {
@@ -107,9 +107,10 @@ std::vector<meta::SchemaMetadata> Engine::listSchemas(const NamePatterns& names,
       "SELECT CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE FROM INFORMATION_SCHEMA.SCHEMATA" +
       WhereLike({"CATALOG_NAME", "SCHEMA_NAME"}) + " ORDER BY SCHEMA_NAME";
   const auto makeRecord = [](const Statement& row) -> meta::SchemaMetadata {
-    return {Text(row, 0), Text(row, 1), TextOf(row, 2), TextOf(row, 3), TextOf(row, 4)};
+    return {GetTextOrEmpty(row, 0), GetTextOrEmpty(row, 1), GetText(row, 2), GetText(row, 3),
+            GetText(row, 4)};
   };
-  return List<meta::SchemaMetadata>(*this, stop, sql, {names.catalog, names.schema}, makeRecord);
+  return ListRecords<meta::SchemaMetadata>(*this, stop, sql, {names.catalog, names.schema}, makeRecord);
 }
 
 std::vector<meta::TableMetadata> Engine::listTables(const NamePatterns& names, const TableTypes& types,
@@ -124,9 +125,10 @@ std::vector<meta::TableMetadata> Engine::listTables(const NamePatterns& names, c
   }
   sql += " ORDER BY TABLE_TYPE, TABLE_SCHEMA, TABLE_NAME";
   const auto makeRecord = [](const Statement& row) -> meta::TableMetadata {
-    return {Text(row, 0), Text(row, 1), Text(row, 2), TextOf(row, 3)};
+    return {GetTextOrEmpty(row, 0), GetTextOrEmpty(row, 1), GetTextOrEmpty(row, 2), GetText(row, 3)};
   };
-  return List<meta::TableMetadata>(*this, stop, sql, {names.catalog, names.schema, names.table}, makeRecord);
+  return ListRecords<meta::TableMetadata>(*this, stop, sql, {names.catalog, names.schema, names.table},
+                                          makeRecord);
 }
 
 std::vector<meta::ColumnMetadata> Engine::listColumns(const NamePatterns& names, const StopSignal& stop) {
@@ -139,27 +141,27 @@ std::vector<meta::ColumnMetadata> Engine::listColumns(const NamePatterns& names,
       " ORDER BY TABLE_SCHEMA, TABLE_NAME, ORDINAL_POSITION";
   const auto makeRecord = [](const Statement& row) {
     meta::ColumnMetadata column;
-    column.catalogName = Text(row, 0);
-    column.schemaName = Text(row, 1);
-    column.tableName = Text(row, 2);
-    column.columnName = Text(row, 3);
-    column.dataType = TextOf(row, 4);
-    column.defaultValue = TextOf(row, 5);
-    column.isNullable = Text(row, 6) == "YES";
-    column.ordinalPosition = Number(row, 7);
-    column.charMaxLength = Number(row, 8);
-    column.numericPrecision = Number(row, 9);
-    column.numericRadix = Number(row, 10);
-    column.numericScale = Number(row, 11);
-    column.intervalPrecision = Number(row, 12);
+    column.catalogName = GetTextOrEmpty(row, 0);
+    column.schemaName = GetTextOrEmpty(row, 1);
+    column.tableName = GetTextOrEmpty(row, 2);
+    column.columnName = GetTextOrEmpty(row, 3);
+    column.dataType = GetText(row, 4);
+    column.defaultValue = GetText(row, 5);
+    column.isNullable = GetTextOrEmpty(row, 6) == "YES";
+    column.ordinalPosition = GetNumber(row, 7);
+    column.charMaxLength = GetNumber(row, 8);
+    column.numericPrecision = GetNumber(row, 9);
+    column.numericRadix = GetNumber(row, 10);
+    column.numericScale = GetNumber(row, 11);
+    column.intervalPrecision = GetNumber(row, 12);
     column.columnSize = column.numericPrecision ? column.numericPrecision : column.charMaxLength;
     if (const MinorTypeInfo* type = ParseDeclaredType(*column.dataType).info;
         type != nullptr && !column.columnSize)
       column.columnSize = type->columnSize;
     return column;
   };
-  return List<meta::ColumnMetadata>(*this, stop, sql,
-                                    {names.catalog, names.schema, names.table, names.column}, makeRecord);
+  return ListRecords<meta::ColumnMetadata>(
+      *this, stop, sql, {names.catalog, names.schema, names.table, names.column}, makeRecord);
 }
 
 }  // namespace Drill

@@ -8,8 +8,8 @@
 namespace Drill {
 namespace {
 
-// The folder that this library was loaded from.
-std::filesystem::path LibraryFolder() {
+// Returns the folder that this library was loaded from.
+std::filesystem::path GetLibraryFolder() {
   static const char inThisLibrary = 0;
   Dl_info library{};
   dladdr(&inThisLibrary, &library);
@@ -18,18 +18,18 @@ std::filesystem::path LibraryFolder() {
 
 }  // namespace
 
-Options ReadOptions(const Properties& properties) {
+EmbeddedOptions ReadEmbeddedOptions(const Properties& properties) {
   std::int32_t status = 0;
   properties.read("connectStatus", status);
   if (status != 0)
     throw ConnectionFailure{
         static_cast<ConnectionStatus>(status),
-        properties.find("connectError").value_or("The user property connectStatus asks for this failure.")};
+        properties.find("connectError").value_or("The user property connectStatus simulates this failure.")};
 
-  Options options;
+  EmbeddedOptions options;
   const char* const folder = std::getenv("DRILL_CLIENT_DATA");
   options.dataFolder = properties.find("dataFolder").value_or(folder == nullptr ? "" : folder);
-  if (options.dataFolder.empty()) options.dataFolder = LibraryFolder() / "SampleData";
+  if (options.dataFolder.empty()) options.dataFolder = GetLibraryFolder() / "SampleData";
   options.schema = properties.find("schema").value_or("");
   options.serverName = properties.find("serverName").value_or(options.serverName);
   properties.read("serverVersion", options.majorVersion, options.minorVersion, options.patchVersion);

@@ -10,20 +10,21 @@
 
 namespace Drill {
 
-/// What the user properties of a connection ask for.
-struct Options {
+/// The settings of the embedded databases. DrillUserProperties describes the properties that set them.
+struct EmbeddedOptions {
   std::string schema;
   std::filesystem::path dataFolder;
   std::size_t rowsPerBatch = 4096;
   std::string serverName = "Drill, embedded databases";
   std::uint32_t majorVersion = 1, minorVersion = 16, patchVersion = 0;
 
-  // For tests of what a user of this library makes of failures and slow answers.
+  // These settings let tests simulate a failing or slow server.
   std::optional<std::size_t> failAfterBatches;
-  std::chrono::milliseconds delay{0};  ///< before every batch and every answer
+  std::chrono::milliseconds delay{0};  ///< the wait before every batch and every response
 };
 
-/// Throws a ConnectionFailure if nothing can connect with them.
-Options ReadOptions(const Properties& properties);
+/// Reads the options from the user properties. Throws a ConnectionFailure if a value is invalid or if the
+/// property connectStatus requests a failure.
+EmbeddedOptions ReadEmbeddedOptions(const Properties& properties);
 
 }  // namespace Drill

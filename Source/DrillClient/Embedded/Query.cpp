@@ -9,11 +9,12 @@
 namespace Drill {
 namespace {
 
-constexpr std::size_t kMostBytes = 16 << 20;  // of one column in one batch, unless a single value is longer
+// A batch ends after the row with which one of its columns reaches this size.
+constexpr std::size_t kMaxColumnBytes = 16 << 20;
 
 std::string ToString(const char* text) { return text == nullptr ? "" : text; }
 
-// The type of an expression that has this value.
+// Returns the type to infer for an expression that has this value.
 MinorType TypeOfValue(sqlite3_value* value) {
   switch (sqlite3_value_type(value)) {
     case SQLITE_INTEGER:
@@ -38,7 +39,7 @@ Query::Query(Engine& engine, Connection& connection, const std::string& sql, std
     m_statement = connection.prepare(translation.sql);
 
   if (!m_statement || sqlite3_column_count(m_statement.get()) == 0) {
-    const std::string summary = purpose == Columns ? "" : act(engine, translation);
+    const std::string summary = purpose == Columns ? "" : executeCommand(engine, translation);
     m_statement = connection.prepare("SELECT TRUE AS ok, ?1 AS summary", {summary});
     m_columns = {{"ok", MinorType::BIT}, {"summary", MinorType::VARCHAR}};
     m_isUndeclared.resize(2);
@@ -53,15 +54,15 @@ Query::Query(Engine& engine, Connection& connection, const std::string& sql, std
   }
 }
 
-std::string Query::act(Engine& engine, const Translation& translation) {
+std::string Query::executeCommand(Engine& engine, const Translation& translation) {
   switch (translation.kind) {
     case Translation::UseSchema:
       engine.useSchema(translation.name);
       return "Default schema changed to [" + translation.name + "].";
-    case Translation::Nothing:
-      return "Accepted without effect: embedded databases have no options and no caches.";
+    case Translation::Ignore:
+      return "The statement was ignored: embedded databases have no options or caches.";
     case Translation::ReplaceView:
-      m_connection.runTogether({"DROP VIEW IF EXISTS " + translation.name, translation.sql});
+      m_connection.runInTransaction({"DROP VIEW IF EXISTS " + translation.name, translation.sql});
       break;
     default:
       while (m_connection.step(m_statement)) {
@@ -70,7 +71,7 @@ std::string Query::act(Engine& engine, const Translation& translation) {
   return "Done.";
 }
 
-void Query::useTypes(const std::vector<PreparedColumn>& columns) {
+void Query::usePreparedTypes(const std::vector<PreparedColumn>& columns) {
   if (columns.size() != m_columns.size()) return;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     m_columns[i] = columns[i];
@@ -81,7 +82,7 @@ void Query::useTypes(const std::vector<PreparedColumn>& columns) {
 std::unique_ptr<RecordBatch> Query::next() {
   const bool isFirst = m_fields == nullptr;
   if (m_atEnd && !isFirst) return nullptr;
-  // The first rows come soon, the others in fewer steps.
+  // Small batches at the start deliver the first rows quickly; larger ones then reduce the overhead.
   m_rowsInBatch = std::min(m_rowsInBatch * 4, m_rowsPerBatch);
   m_dataSizes.resize(m_columns.size());
   std::vector<VectorBuilder> vectors;
@@ -120,7 +121,7 @@ std::unique_ptr<RecordBatch> Query::next() {
   return std::make_unique<RecordBatch>(m_fields, std::move(columns));
 }
 
-// False when the batch should end with this row.
+// Returns false if the batch is full after this row.
 bool Query::appendRow(std::vector<VectorBuilder>& vectors) {
   bool hasRoom = true;
   for (std::size_t i = 0; i < vectors.size(); ++i) {
@@ -130,24 +131,25 @@ bool Query::appendRow(std::vector<VectorBuilder>& vectors) {
       vectors[i].appendNull();
       continue;
     }
-    if (m_isUndeclared[i]) decideType(m_columns[i], vectors[i], value);
+    if (m_isUndeclared[i]) inferType(m_columns[i], vectors[i], value);
     if (!AppendValue(vectors[i], m_columns[i], value, storageClass)) {
       const auto* const text = reinterpret_cast<const char*>(sqlite3_value_text(value));
-      char beginning[256];  // sixty characters at most
-      sqlite3_snprintf(sizeof(beginning), beginning, "%!.60s",
+      char excerpt[256];  // room for 60 UTF-8 characters
+      sqlite3_snprintf(sizeof(excerpt), excerpt, "%!.60s",
                        storageClass == SQLITE_BLOB ? "binary data" : text);
-      throw DrillClientError{QRY_FAILURE, "The column \"" + m_columns[i].name + "\" is of the type " +
+      throw DrillClientError{QRY_FAILURE, "The column \"" + m_columns[i].name + "\" has the type " +
                                               std::string(GetMinorTypeInfo(m_columns[i].minorType).sqlName) +
-                                              " and can't hold \"" + beginning +
-                                              "\". CAST(... AS VARCHAR) reads it as text."};
+                                              " and can't hold \"" + excerpt +
+                                              "\". Use CAST(... AS VARCHAR) to read it."};
     }
-    hasRoom = hasRoom && vectors[i].getDataSize() < kMostBytes;
+    hasRoom = hasRoom && vectors[i].getDataSize() < kMaxColumnBytes;
   }
   return hasRoom;
 }
 
-// The first value decides. Only whole numbers give way: to a fraction in the same batch.
-void Query::decideType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const {
+// The first value that isn't NULL determines the type. The only later change is from BIGINT to FLOAT8, if a
+// floating-point value follows in the first batch.
+void Query::inferType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const {
   MinorType type = TypeOfValue(value);
   const bool widens = column.minorType == MinorType::BIGINT && type == MinorType::FLOAT8;
   if (column.minorType != MinorType::LATE && !widens) return;
@@ -193,20 +195,20 @@ class QueryRows : public Rows {
         m_stop(stop),
         m_connection(engine.connect(stop)),
         m_query(engine, *m_connection, statement.sql, m_options.rowsPerBatch) {
-    m_query.useTypes(statement.columns);
+    m_query.usePreparedTypes(statement.columns);
   }
 
   std::unique_ptr<RecordBatch> next() override {
     if (m_batches++ == m_options.failAfterBatches)
       throw DrillClientError{QRY_COMM_ERROR,
-                             "[30014] The user property failAfterBatches asks for this failure."};
+                             "[30014] The user property failAfterBatches simulates this failure."};
     std::unique_ptr<RecordBatch> batch = m_query.next();
     if (batch) m_stop.sleep(m_options.delay);
     return batch;
   }
 
  private:
-  const Options& m_options;
+  const EmbeddedOptions& m_options;
   const StopSignal& m_stop;
   const std::shared_ptr<Connection> m_connection;
   Query m_query;

@@ -14,37 +14,42 @@ struct sqlite3_value;
 
 namespace Drill {
 
-/// A statement at work: it makes batches of its rows as they are asked for.
+/// Runs one statement on the embedded databases and builds its batches on demand. Only the request's thread
+/// uses it.
 class Query {
  public:
   enum Purpose {
     Rows,
-    Columns,  ///< doesn't run the statement, except as far as the types of expressions need it; gives no rows
+    /// Returns no rows. A read-only statement runs only as far as needed to infer the types of expressions.
+    Columns,
   };
   Query(Engine& engine, Connection& connection, const std::string& sql, std::size_t rowsPerBatch,
         Purpose purpose = Rows);
 
-  /// Keeps to what a prepared statement promised.
-  void useTypes(const std::vector<PreparedColumn>& columns);
-  /// The next rows, or null at the end. The first batch always comes, if need be without rows.
+  /// Makes the result use the column types that were reported when the statement was prepared.
+  void usePreparedTypes(const std::vector<PreparedColumn>& columns);
+  /// Returns the next batch, or null at the end. There is always a first batch, even if it has no rows.
   std::unique_ptr<RecordBatch> next();
-  /// After the first batch.
+  /// Describes the result's columns. Call next() first, because the first batch determines their types.
   std::vector<PreparedColumn> describeColumns() const;
 
  private:
-  std::string act(Engine& engine, const Translation& translation);
+  /// Executes a statement that has no result set, and returns the summary to report as its result.
+  std::string executeCommand(Engine& engine, const Translation& translation);
   bool appendRow(std::vector<VectorBuilder>& vectors);
-  void decideType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const;
+  void inferType(FieldMetadata& column, VectorBuilder& vector, sqlite3_value* value) const;
 
   Connection& m_connection;
   const std::size_t m_rowsPerBatch;
-  std::size_t m_rowsInBatch = 64;        // grows to m_rowsPerBatch
-  std::vector<std::size_t> m_dataSizes;  // that the columns of the next batch will need, by the last one
+  std::size_t m_rowsInBatch = 64;  // grows to m_rowsPerBatch
+  /// The expected data size of each column in the next batch, estimated from the previous batch.
+  std::vector<std::size_t> m_dataSizes;
   Purpose m_purpose;
   Statement m_statement;
   bool m_atEnd = false;
   std::vector<FieldMetadata> m_columns;
-  std::vector<bool> m_isUndeclared;  // the values of the first batch decide on the type
+  /// True for a column without a declared type, whose type is inferred from the values in the first batch.
+  std::vector<bool> m_isUndeclared;
   std::shared_ptr<const std::vector<FieldMetadata>> m_fields;  // m_columns, once all types are known
 };
 

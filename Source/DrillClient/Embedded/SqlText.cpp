@@ -18,9 +18,9 @@ bool IsWordCharacter(char c) {
          (c & 0x80) != 0;
 }
 
-// A piece of SQL that isn't white space or a comment, as it stands.
+// A token of a SQL statement, with its original spelling. White space and comments aren't tokens.
 struct Token {
-  enum Kind { Word, QuotedName, Text, Other } kind;
+  enum Kind { Word, QuotedName, StringLiteral, Other } kind;
   std::string_view text;
 
   bool isName() const { return kind == Word || kind == QuotedName; }
@@ -28,7 +28,7 @@ struct Token {
   const char* end() const { return text.data() + text.size(); }
 
   std::string unquoted() const {
-    if (kind != QuotedName && kind != Text) return std::string(text);
+    if (kind != QuotedName && kind != StringLiteral) return std::string(text);
     const char quote = text.front() == '[' ? ']' : text.front();
     std::string result;
     for (std::size_t i = 1; i < text.size(); ++i) {
@@ -49,7 +49,7 @@ std::size_t EndOfQuoted(std::string_view sql, std::size_t at) {
   return sql.size();
 }
 
-// The end of the white space and the comments that begin at a place.
+// Returns the position after the white space and comments that begin at `at`.
 std::size_t SkipBlank(std::string_view sql, std::size_t at) {
   while (at < sql.size()) {
     if (IsSpace(sql[at])) {
@@ -72,7 +72,7 @@ std::vector<Token> Tokenize(std::string_view sql) {
     const std::size_t begin = at;
     Token::Kind kind = Token::Other;
     if (const char c = sql[at]; c == '\'' || c == '"' || c == '`' || c == '[') {
-      kind = c == '\'' ? Token::Text : Token::QuotedName;
+      kind = c == '\'' ? Token::StringLiteral : Token::QuotedName;
       at = EndOfQuoted(sql, at);
     } else if (IsDigit(c)) {
       while (at < sql.size() && (IsWordCharacter(sql[at]) || sql[at] == '.')) ++at;
@@ -87,7 +87,7 @@ std::vector<Token> Tokenize(std::string_view sql) {
   return tokens;
 }
 
-using Name = std::vector<std::string>;  // its parts, without quotes and dots
+using Name = std::vector<std::string>;  // the parts of a qualified name, without quotes
 
 std::string Join(const Name& name, std::size_t first, std::size_t last, std::string_view separator = ".") {
   std::string text;
@@ -95,7 +95,7 @@ std::string Join(const Name& name, std::size_t first, std::size_t last, std::str
   return text;
 }
 
-// The schema that a name begins with, and how many parts of the name it takes, those of the catalog included.
+// The schema at the start of a qualified name, and the number of parts that it and the catalog occupy.
 struct Prefix {
   std::size_t parts = 0;
   std::string schema;
@@ -106,11 +106,11 @@ Prefix FindPrefix(const Name& name, const Schemas& schemas) {
   for (std::size_t last = name.size() - 1; last > first; --last) {
     if (auto schema = schemas.find(Join(name, first, last))) return {last, *schema};
   }
-  // An unknown schema goes on without its catalog, so that the engine's error can name it.
+  // Remove the catalog even before an unknown schema, so that SQLite's error names the schema.
   return first == 0 ? Prefix{} : Prefix{2, name[1]};
 }
 
-// Takes a statement apart from its beginning. What doesn't take anything stays where it is.
+// Parses a statement token by token. take() and takeFromEnd() consume tokens only if all the words match.
 class Reader {
  public:
   explicit Reader(std::string_view sql) : m_tokens(Tokenize(sql)) {
@@ -145,8 +145,8 @@ class Reader {
     return name;
   }
 
-  std::string takeText() {
-    return atEnd() || m_tokens[m_at].kind != Token::Text ? "" : m_tokens[m_at++].unquoted();
+  std::string takeStringLiteral() {
+    return atEnd() || m_tokens[m_at].kind != Token::StringLiteral ? "" : m_tokens[m_at++].unquoted();
   }
 
  private:
@@ -162,27 +162,28 @@ class Reader {
 };
 
 struct Table {
-  std::string schema, name;  // without a schema if there is no current one either
+  std::string schema, name;  // `schema` is empty if the name is unqualified and no schema is current
 
   Table(const Name& parts, const Schemas& schemas) {
     const Prefix prefix = FindPrefix(parts, schemas);
     schema = prefix.parts == 0 ? schemas.current : prefix.schema;
     name = Join(parts, prefix.parts, parts.size());
   }
-  // As SQLite takes it: "schema"."table".
+  // Returns the name in SQLite's syntax: "schema"."table".
   std::string quoted() const { return (schema.empty() ? "" : Quote(schema, '"') + ".") + Quote(name, '"'); }
 };
 
 std::string RequireSchema(Name name, const Schemas& schemas) {
-  name.emplace_back();  // in the place of a table
+  name.emplace_back();  // FindPrefix expects a table name at the end.
   const Prefix prefix = FindPrefix(name, schemas);
   if (prefix.parts + 1 == name.size() && schemas.find(prefix.schema)) return prefix.schema;
-  throw DrillClientError{QRY_FAILURE, "There is no schema \"" + Join(name, 0, name.size() - 1) +
-                                          "\", only: " + Join(schemas.names, 0, schemas.names.size(), ", ") +
-                                          "."};
+  throw DrillClientError{
+      QRY_FAILURE, "There is no schema \"" + Join(name, 0, name.size() - 1) +
+                       "\". The schemas are: " + Join(schemas.names, 0, schemas.names.size(), ", ") + "."};
 }
 
-// SQLite knows "schema"."table": the catalog goes, and a schema whose name has dots becomes one quoted name.
+// SQLite accepts only "schema"."table", so this removes the catalog and turns a schema name with dots into
+// one quoted identifier.
 std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
   const std::vector<Token> tokens = Tokenize(sql);
   std::string result;
@@ -201,7 +202,8 @@ std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
   return result.append(copied, sql.data() + sql.size());
 }
 
-// Drill understands {fn f(x)}, but SQLite only f(x). Escapes become blanks, so that all else keeps its place.
+// Drill accepts {fn f(x)}, but SQLite only f(x). The escape syntax is overwritten with spaces, so that the
+// positions of the tokens stay valid.
 std::string RemoveFunctionEscapes(std::string_view sql) {
   std::string result(sql);
   const auto erase = [&](const Token& token) {
@@ -240,7 +242,7 @@ constexpr ShowStatement kShowStatements[] = {
      "SCHEMA_NAME", "name"},
 };
 
-// SHOW ... [FROM schema] [LIKE 'pattern'] as a query; empty when it has another form.
+// Translates SHOW ... [FROM schema] [LIKE 'pattern'] to a query. Returns an empty string for any other form.
 std::string TranslateShow(Reader& reader, const Schemas& schemas) {
   for (const ShowStatement& show : kShowStatements) {
     if (!reader.take({show.word})) continue;
@@ -251,14 +253,14 @@ std::string TranslateShow(Reader& reader, const Schemas& schemas) {
     }
     if (!schema.empty()) conditions += " AND " + Condition(show.schemaColumn, " = ", schema);
     if (reader.take({"LIKE"}))
-      conditions += " AND " + Condition(show.nameColumn, " LIKE ", reader.takeText());
+      conditions += " AND " + Condition(show.nameColumn, " LIKE ", reader.takeStringLiteral());
     return reader.atEnd() ? std::string(show.query).append(conditions + " ORDER BY ").append(show.nameColumn)
                           : "";
   }
   return {};
 }
 
-// DESCRIBE table [column] as a query; empty when it has another form.
+// Translates DESCRIBE table [column] to a query. Returns an empty string for any other form.
 std::string TranslateDescribe(Reader& reader, const Schemas& schemas) {
   reader.take({"TABLE"});
   const Name name = reader.takeName();
@@ -269,7 +271,7 @@ std::string TranslateDescribe(Reader& reader, const Schemas& schemas) {
   if (!table.schema.empty()) sql += " AND " + Condition("TABLE_SCHEMA", " = ", table.schema);
   if (const Name column = reader.takeName(); !column.empty())
     sql += " AND " + Condition("COLUMN_NAME", " COLLATE NOCASE = ", column[0]);
-  // Always true, but it makes the engine complain when there is no such table.
+  // This condition is always true, but makes SQLite report an error if the table doesn't exist.
   sql += " AND (SELECT 1 FROM " + table.quoted() + " LIMIT 0) IS NULL";
   return reader.atEnd() ? sql + " ORDER BY ORDINAL_POSITION" : "";
 }
@@ -300,7 +302,7 @@ Translation Translate(std::string_view statement, const Schemas& schemas) {
   if (reader.take({"USE"})) return {Translation::UseSchema, "", RequireSchema(reader.takeName(), schemas)};
   if (reader.take({"ALTER", "SESSION"}) || reader.take({"ALTER", "SYSTEM"}) || reader.take({"SET"}) ||
       reader.take({"RESET"}) || reader.take({"REFRESH"}) || reader.take({"ANALYZE", "TABLE"}))
-    return {Translation::Nothing, "", ""};
+    return {Translation::Ignore, "", ""};
 
   std::string query;
   if (reader.take({"SHOW"})) {

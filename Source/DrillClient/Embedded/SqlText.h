@@ -7,33 +7,35 @@
 
 namespace Drill {
 
-/// A name or a text between quotes, with those inside it doubled.
+/// Encloses an identifier or a string literal in quotes, and doubles the quotes inside it.
 std::string Quote(std::string_view text, char quote);
 
-/// The schemas of a connection, and the one where it looks up names without a schema (or none).
+/// The schemas of a connection.
 struct Schemas {
   std::vector<std::string> names;
-  std::string current;
+  std::string current;  ///< the schema of unqualified names; may be empty
 
-  /// The schema's name as it stands in `names`.
+  /// Looks up a schema case-insensitively. Returns its spelling in `names`, or nullopt if it doesn't exist.
   std::optional<std::string> find(std::string_view name) const;
-  /// The same for a name as users write it: with quotes and dots, or with the catalog before it. Throws a
-  /// DrillClientError that tells which schemas there are.
+  /// Looks up a schema by a name in SQL syntax, which may have quotes, dots and the catalog. If the schema
+  /// doesn't exist, throws a DrillClientError that lists the existing ones.
   std::string require(std::string_view text) const;
 };
 
-/// What the engine does for a statement. Drill has statements that SQLite lacks.
+/// The action that the embedded databases take for a Drill statement.
 struct Translation {
   enum Kind {
-    Run,          ///< `sql`
-    Describe,     ///< `sql`, but only its columns are wanted
-    ReplaceView,  ///< `sql` creates the view `name`, in place of the one that may be there
-    UseSchema,    ///< names without a schema are looked up in `name` from now on
-    Nothing,      ///< options and caches that only a server has
+    Run,          ///< Run `sql`.
+    Describe,     ///< Describe the columns of `sql`, without returning rows.
+    ReplaceView,  ///< Drop the view `name` if it exists, then run `sql` to create it.
+    UseSchema,    ///< Make `name` the current schema.
+    Ignore,       ///< Do nothing: the statement concerns a server's options or caches.
   } kind;
   std::string sql, name;
 };
 
+/// Translates a statement from Drill's SQL to SQLite's. Throws a DrillClientError if USE or SHOW names an
+/// unknown schema.
 Translation Translate(std::string_view sql, const Schemas& schemas);
 
 }  // namespace Drill

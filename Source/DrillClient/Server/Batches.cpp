@@ -11,7 +11,7 @@
 namespace Drill {
 namespace {
 
-// How the server describes a column, or a part of one.
+// The server's description of a column, or of one of the child vectors that make up a column.
 struct FieldDefinition {
   FieldMetadata metadata;
   std::vector<std::string_view> children;
@@ -62,6 +62,7 @@ std::size_t GetWireWidth(const MinorTypeInfo& info) {
   }
 }
 
+// Decodes one batch. Every length and offset comes from the server, so each is checked before it is used.
 class BatchParser {
  public:
   explicit BatchParser(const Message& message) : m_memory(std::make_shared<Memory>()), m_data(message.data) {
@@ -71,10 +72,11 @@ class BatchParser {
     ReadFields(message.body, Field{Protocol::QueryData::kRecordBatchDef, batch});
     ReadFields(batch, Field{Protocol::RecordBatchDef::kRecordCount, rows},
                Field{Protocol::RecordBatchDef::kField, m_fields});
-    // Columns that can't be read need no bytes for their rows.
-    static constexpr std::size_t kMostWithoutBytes = 65536;
+    // A value takes at least one bit, which limits the row count. Absent and unsupported columns may take no
+    // bytes at all, so a full batch of 65,536 rows is always allowed.
+    static constexpr std::size_t kMaxRowsWithoutData = 65536;
     m_rows = rows;
-    if (rows < 0 || m_rows > std::max(kMostWithoutBytes, 8 * m_data.size())) throw DamagedMessage();
+    if (rows < 0 || m_rows > std::max(kMaxRowsWithoutData, 8 * m_data.size())) throw DamagedMessage();
   }
 
   std::unique_ptr<RecordBatch> parse() {
@@ -89,7 +91,7 @@ class BatchParser {
   }
 
  private:
-  // What the batch's arrays lie in.
+  // Owns the memory that the batch's vectors point into.
   struct Memory {
     std::shared_ptr<char[]> message;
     std::vector<std::unique_ptr<char[]>> arrays;
@@ -99,7 +101,7 @@ class BatchParser {
   T* allocate(std::size_t count) {
     return reinterpret_cast<T*>(m_memory->arrays.emplace_back(new char[count * sizeof(T)]).get());
   }
-  // All columns share them.
+  // Returns an array whose bytes all equal `value`. `filled` caches the array, so that columns share it.
   template <class T>
   const T* getFilled(std::span<const char>& filled, char value, std::size_t count) {
     if (filled.size() < count * sizeof(T)) {
@@ -113,9 +115,10 @@ class BatchParser {
   ValueVector readColumn(const FieldDefinition& field, std::span<char> bytes);
   ValueVector makeNulls(MinorType type);
   const std::uint8_t* readNulls(std::span<char> isValue);
-  ValueVector::Arrays readVariable(const FieldDefinition& field, std::span<char> bytes);
+  ValueVector::Arrays readVariableWidth(const FieldDefinition& field, std::span<char> bytes);
   const char* readBits(std::span<char> bytes);
-  ValueVector rewrite(const FieldMetadata& field, WireEncoding encoding, const ValueVector::Arrays& values);
+  ValueVector convertToStrings(const FieldMetadata& field, WireEncoding encoding,
+                               const ValueVector::Arrays& values);
 
   const std::shared_ptr<Memory> m_memory;
   std::span<char> m_data;
@@ -147,7 +150,7 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   ValueVector::Arrays arrays{bytes.data(), nullptr, nulls};
   const std::size_t width = GetWireWidth(info);
   if (width == 0) {
-    arrays = readVariable(values, bytes);
+    arrays = readVariableWidth(values, bytes);
     arrays.nulls = nulls;
   } else if (info.encoding == WireEncoding::Bits) {
     arrays.data = readBits(bytes);
@@ -156,7 +159,7 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   }
   if (info.encoding == WireEncoding::Plain || info.encoding == WireEncoding::Bits)
     return {type, m_rows, arrays, m_memory};
-  return rewrite(field.metadata, info.encoding, arrays);
+  return convertToStrings(field.metadata, info.encoding, arrays);
 }
 
 ValueVector BatchParser::makeNulls(MinorType type) {
@@ -167,20 +170,22 @@ ValueVector BatchParser::makeNulls(MinorType type) {
   return {type, m_rows, arrays, m_memory};
 }
 
+// The server sends 1 for a value and a ValueVector has 1 for NULL, so the bytes are inverted in place.
 const std::uint8_t* BatchParser::readNulls(std::span<char> isValue) {
   if (isValue.size() < m_rows) throw DamagedMessage();
   for (char& byte : isValue) byte = static_cast<char>(byte == 0);
   return reinterpret_cast<const std::uint8_t*>(isValue.data());
 }
 
-ValueVector::Arrays BatchParser::readVariable(const FieldDefinition& field, std::span<char> bytes) {
+ValueVector::Arrays BatchParser::readVariableWidth(const FieldDefinition& field, std::span<char> bytes) {
   if (m_rows == 0) return {bytes.data(), getFilled<std::uint32_t>(m_zeros, 0, 1), nullptr};
   if (field.children.empty()) throw DamagedMessage();
-  const std::span<char> given = TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength);
-  if (given.size() / sizeof(std::uint32_t) < m_rows + 1) throw DamagedMessage();
+  const std::span<char> offsetBytes = TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength);
+  if (offsetBytes.size() / sizeof(std::uint32_t) < m_rows + 1) throw DamagedMessage();
 
+  // The offsets are copied because they may be unaligned in the message.
   auto* const offsets = allocate<std::uint32_t>(m_rows + 1);
-  std::memcpy(offsets, given.data(), (m_rows + 1) * sizeof(std::uint32_t));
+  std::memcpy(offsets, offsetBytes.data(), (m_rows + 1) * sizeof(std::uint32_t));
   bool isDamaged = offsets[m_rows] > bytes.size();
   for (std::size_t i = 0; i < m_rows; ++i) isDamaged |= offsets[i] > offsets[i + 1];
   if (isDamaged) throw DamagedMessage();
@@ -194,42 +199,42 @@ const char* BatchParser::readBits(std::span<char> bytes) {
   return values;
 }
 
-// Values that the server writes in another way.
-ValueVector BatchParser::rewrite(const FieldMetadata& field, WireEncoding encoding,
-                                 const ValueVector::Arrays& values) {
-  const auto numberAt = [&](std::size_t place) {
+// Converts decimals, intervals and UTF-16 to the strings that kMinorTypes specifies.
+ValueVector BatchParser::convertToStrings(const FieldMetadata& field, WireEncoding encoding,
+                                          const ValueVector::Arrays& values) {
+  const auto numberAt = [&](std::size_t index) {
     std::int32_t number;
-    std::memcpy(&number, values.data + place * sizeof(number), sizeof(number));
+    std::memcpy(&number, values.data + index * sizeof(number), sizeof(number));
     return number;
   };
-  const auto makeText = [&](std::size_t row) {
+  const auto makeString = [&](std::size_t row) {
     const auto bytes = [&] {
       return std::string_view(values.data + values.offsets[row],
                               values.offsets[row + 1] - values.offsets[row]);
     };
     switch (encoding) {
       case WireEncoding::Decimal:
-        if (std::optional<std::string> text = DecimalToText(bytes(), field.scale)) return std::move(*text);
+        if (std::optional<std::string> text = DecimalToString(bytes(), field.scale)) return std::move(*text);
         RefuseColumn(field, "a DECIMAL of more than " + std::to_string(kMaxDecimalDigits) + " digits");
       case WireEncoding::Utf16:
-        return Utf16ToText(bytes());
+        return Utf16ToUtf8(bytes());
       case WireEncoding::YearInterval:
-        return YearIntervalToText(numberAt(row));
+        return YearIntervalToString(numberAt(row));
       case WireEncoding::DayInterval:
-        return DayIntervalToText(numberAt(3 * row), numberAt(3 * row + 1));
+        return DayIntervalToString(numberAt(3 * row), numberAt(3 * row + 1));
       default:
-        return IntervalToText(numberAt(4 * row), numberAt(4 * row + 1), numberAt(4 * row + 2));
+        return IntervalToString(numberAt(4 * row), numberAt(4 * row + 1), numberAt(4 * row + 2));
     }
   };
-  VectorBuilder texts(field.minorType, m_rows);
+  VectorBuilder strings(field.minorType, m_rows);
   for (std::size_t row = 0; row < m_rows; ++row) {
     if (values.nulls[row] != 0) {
-      texts.appendNull();
+      strings.appendNull();
     } else {
-      texts.append(makeText(row));
+      strings.append(makeString(row));
     }
   }
-  return texts.take();
+  return strings.take();
 }
 
 }  // namespace

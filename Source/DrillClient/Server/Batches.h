@@ -6,10 +6,11 @@
 
 namespace Drill {
 
-/// The rows in a message of data. The batch keeps the message's memory, where its values stay as far as they
-/// already are as DrillClient.h wants them.
+/// Decodes the record batch in a QueryData message. Values that need no conversion stay in the message's
+/// memory, which the batch keeps alive and partly overwrites. Columns of unsupported types are NULL.
 ///
-/// Columns of types that this library can't read are NULL. Throws a DamagedMessage or a DrillClientError.
+/// Throws a protozero::exception if the message is malformed, and a DrillClientError if a decimal can't be
+/// represented.
 std::unique_ptr<RecordBatch> ReadBatch(const Message& message);
 
 }  // namespace Drill

@@ -15,18 +15,19 @@
 namespace Drill {
 namespace {
 
-constexpr std::size_t kMostWaiting = 5;  // batches of a query, before the others decide whether more are read
-constexpr int kMostSilentPings = 2;
-constexpr std::size_t kMostUnsentReplies = 100'000;
+// The number of queued batches of one query at which the reader may pause; see shouldPauseReading.
+constexpr std::size_t kMaxQueuedBatches = 5;
+constexpr int kMaxUnansweredPings = 2;
+constexpr std::size_t kMaxUnsentReplies = 100'000;
 
 bool IsData(const Message& message) { return message.type == RpcType::QueryData; }
 
-bool IsEnd(const QueryNews& news) {
-  return news.state >= QueryState::Completed && news.state <= QueryState::Failed;
+bool IsEnd(const QueryUpdate& update) {
+  return update.state >= QueryState::Completed && update.state <= QueryState::Failed;
 }
 
-[[noreturn]] void ThrowFailure(const Message& answer) {
-  throw DrillClientError{QRY_FAILURE, ReadFailure(answer)};
+[[noreturn]] void ThrowFailure(const Message& response) {
+  throw DrillClientError{QRY_FAILURE, ReadFailure(response)};
 }
 
 }  // namespace
@@ -38,7 +39,7 @@ Channel::Channel(std::unique_ptr<Transport> transport, std::string serverName, s
       m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   if (m_wake < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
   try {
-    m_reader = StartThread([this] { read(); });
+    m_reader = StartThread([this] { runReader(); });
   } catch (...) {
     ::close(m_wake);
     throw;
@@ -53,14 +54,14 @@ Channel::~Channel() {
 
 bool Channel::isOpen() const {
   const std::lock_guard lock(m_mutex);
-  return m_closed.empty();
+  return m_closeReason.empty();
 }
 
 void Channel::close(const std::string& reason) {
   const std::lock_guard lock(m_mutex);
-  if (!m_closed.empty()) return;
-  m_closed = reason;
-  for (const auto& [id, exchange] : m_unanswered) exchange->changed.notify_all();
+  if (!m_closeReason.empty()) return;
+  m_closeReason = reason;
+  for (const auto& [id, call] : m_pending) call->changed.notify_all();
   for (const auto& [id, query] : m_queries) query->changed.notify_all();
   wakeReader();
 }
@@ -72,7 +73,7 @@ void Channel::closeInheritedDescriptors() {
 
 DrillClientError Channel::fail(const std::exception& error) {
   const std::string reason =
-      "[30001] The connection to " + m_serverName + " was lost: " + DescribeLoss(error) + ".";
+      "[30001] The connection to " + m_serverName + " was lost: " + DescribeReadError(error) + ".";
   Log(LogLevel::Error, reason);
   close(reason);
   return {QRY_COMM_ERROR, reason};
@@ -80,71 +81,72 @@ DrillClientError Channel::fail(const std::exception& error) {
 
 // ---- Requests ----
 
-std::int32_t Channel::send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange) {
+std::int32_t Channel::send(RpcType type, std::string_view body, std::shared_ptr<Call> call) {
   std::int32_t id = 0;
   {
     const std::lock_guard lock(m_mutex);
-    if (!m_closed.empty()) throw DrillClientError{QRY_COMM_ERROR, m_closed};
+    if (!m_closeReason.empty()) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
     id = ++m_lastId;
-    m_unanswered.emplace(id, std::move(exchange));
+    m_pending.emplace(id, std::move(call));
     if (m_isPaused) wakeReader();
   }
   if (!m_transport->send(EncodeMessage(MessageMode::Request, id, type, body))) wakeReader();
   return id;
 }
 
-Message Channel::ask(RpcType type, std::string_view body, const StopSignal& stop) {
-  const auto exchange = std::make_shared<Exchange>();
-  const std::int32_t id = send(type, body, exchange);
+Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSignal& stop) {
+  const auto call = std::make_shared<Call>();
+  const std::int32_t id = send(type, body, call);
   std::unique_lock lock(m_mutex);
   try {
-    stop.wait(lock, exchange->changed, [&] { return exchange->answer || !m_closed.empty(); });
+    stop.wait(lock, call->changed, [&] { return call->response || !m_closeReason.empty(); });
   } catch (...) {
-    m_unanswered.erase(id);
+    m_pending.erase(id);
     throw;
   }
-  if (!exchange->answer) throw DrillClientError{QRY_COMM_ERROR, m_closed};
-  if (exchange->answer->mode == MessageMode::Failure) ThrowFailure(*exchange->answer);
-  return std::move(*exchange->answer);
+  if (!call->response) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (call->response->mode == MessageMode::Failure) ThrowFailure(*call->response);
+  return std::move(*call->response);
 }
 
-std::shared_ptr<Channel::Exchange> Channel::startQuery(std::string_view body) {
-  auto query = std::make_shared<Exchange>();
+std::shared_ptr<Channel::Call> Channel::startQuery(std::string_view body) {
+  auto query = std::make_shared<Call>();
   query->isQuery = true;
   send(RpcType::RunQuery, body, query);
   return query;
 }
 
-std::optional<Message> Channel::nextBatch(Exchange& query, const StopSignal& stop) {
+std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
-  const auto isRefused = [&] { return query.answer && query.answer->mode == MessageMode::Failure; };
+  const auto isRefused = [&] { return query.response && query.response->mode == MessageMode::Failure; };
   stop.wait(lock, query.changed,
-            [&] { return !query.batches.empty() || query.end || isRefused() || !m_closed.empty(); });
+            [&] { return !query.batches.empty() || query.end || isRefused() || !m_closeReason.empty(); });
   if (!query.batches.empty()) {
     Message batch = std::move(query.batches.front());
     query.batches.pop_front();
     if (m_isPaused) wakeReader();
     return batch;
   }
-  if (isRefused()) ThrowFailure(*query.answer);
-  if (!query.end) throw DrillClientError{QRY_COMM_ERROR, m_closed};
-  if (query.end->state == QueryState::Cancelled)
-    throw DrillClientError{QRY_CANCELED, "The server cancelled the query."};
-  if (query.end->state == QueryState::Failed) throw DrillClientError{QRY_FAILURE, ToText(query.end->errors)};
+  if (isRefused()) ThrowFailure(*query.response);
+  if (!query.end) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (query.end->state == QueryState::Canceled)
+    throw DrillClientError{QRY_CANCELED, "The server canceled the query."};
+  if (query.end->state == QueryState::Failed)
+    throw DrillClientError{QRY_FAILURE, ToString(query.end->errors)};
   return std::nullopt;
 }
 
-void Channel::giveUp(Exchange& query) {
+void Channel::abandon(Call& query) {
   const std::lock_guard lock(m_mutex);
-  if (query.end || !m_closed.empty()) return;
-  query.isGivenUp = true;
+  if (query.end || !m_closeReason.empty()) return;
+  query.isAbandoned = true;
   query.batches.clear();
   if (m_isPaused) wakeReader();
-  if (query.name) cancel(*query.name);  // else when its name comes
+  if (query.id) cancel(*query.id);  // Otherwise registerQuery cancels it when the id arrives.
 }
 
 void Channel::cancel(const QueryId& query) {
-  // Nobody waits for the answer.
+  // Coordination id 0 belongs to no pending request, so the response is ignored.
   const bool isSent =
       m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(query)));
   if (!isSent) wakeReader();
@@ -154,28 +156,29 @@ void Channel::cancel(const QueryId& query) {
 
 void Channel::wakeReader() const { eventfd_write(m_wake, 1); }
 
-void Channel::read() {
+void Channel::runReader() {
   using Clock = std::chrono::steady_clock;
   Deadline nextPing = m_heartbeat.count() > 0 ? Clock::now() + m_heartbeat : Deadline::max();
-  int silentPings = 0;
+  int unansweredPings = 0;
   try {
     for (;;) {
-      while (std::optional<Message> message = m_transport->next()) sort(std::move(*message));
+      while (std::optional<Message> message = m_transport->next()) dispatch(std::move(*message));
       bool isReading = false;
       {
         const std::lock_guard lock(m_mutex);
-        if (!m_closed.empty()) break;
-        m_isPaused = isEveryoneBusy();
+        if (!m_closeReason.empty()) break;
+        m_isPaused = shouldPauseReading();
         isReading = !m_isPaused;
       }
-      const bool hasNews = isReading && m_transport->receive();
-      if (hasNews || !isReading) silentPings = 0;
+      const bool hasReceived = isReading && m_transport->receive();
+      if (hasReceived || !isReading) unansweredPings = 0;
       if (Clock::now() >= nextPing) {
-        if (silentPings++ == kMostSilentPings) throw ConnectionLost("the server no longer answers");
+        if (unansweredPings++ == kMaxUnansweredPings)
+          throw ConnectionLost("the server stopped responding to pings");
         m_transport->send(EncodeMessage(MessageMode::Ping, 0, RpcType::Handshake, Acknowledgement()));
         nextPing = Clock::now() + m_heartbeat;
       }
-      if (!hasNews) waitForNews(isReading, nextPing);
+      if (!hasReceived) waitForEvents(isReading, nextPing);
     }
   } catch (const std::exception& error) {
     fail(error);
@@ -183,100 +186,101 @@ void Channel::read() {
   m_transport->getSocket().shutDown();
 }
 
-// The only way to slow the server down is not to read, which delays all of its messages. So the reader pauses
-// only if a query has enough batches and no caller waits for anything else. No caller waits for a cancelled
-// query, however long the server takes to end it.
-bool Channel::isEveryoneBusy() const {
-  const auto isFull = [](const auto& query) { return query.second->batches.size() >= kMostWaiting; };
-  const auto needsData = [&](const auto& query) { return !query.second->isGivenUp && !isFull(query); };
-  return !isAnyAnswerAwaited() && std::ranges::any_of(m_queries, isFull) &&
+// The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
+// pauses only if a query's queue is full and no caller waits for anything else. No caller waits for an
+// abandoned query, however long the server takes to end it.
+bool Channel::shouldPauseReading() const {
+  const auto isFull = [](const auto& query) { return query.second->batches.size() >= kMaxQueuedBatches; };
+  const auto needsData = [&](const auto& query) { return !query.second->isAbandoned && !isFull(query); };
+  return !isAnyResponseAwaited() && std::ranges::any_of(m_queries, isFull) &&
          std::ranges::none_of(m_queries, needsData);
 }
 
-bool Channel::isAnyAnswerAwaited() const {
-  return std::ranges::any_of(m_unanswered, [](const auto& one) { return !one.second->isGivenUp; });
+bool Channel::isAnyResponseAwaited() const {
+  return std::ranges::any_of(m_pending, [](const auto& one) { return !one.second->isAbandoned; });
 }
 
-void Channel::waitForNews(bool isReading, Deadline deadline) {
+void Channel::waitForEvents(bool isReading, Deadline deadline) {
   const bool isWriting = !m_transport->flush();
   const auto events = static_cast<short>((isReading ? POLLIN : 0) | (isWriting ? POLLOUT : 0));
-  // Without events the socket is left out: else one that the server closed would end every wait at once.
-  pollfd ends[] = {{events == 0 ? -1 : m_transport->getSocket().getDescriptor(), events, 0},
-                   {m_wake, POLLIN, 0}};
-  PollUntil(ends, deadline);
+  // Omit the socket if no event is wanted. Otherwise poll would return at once after the server has closed
+  // it.
+  pollfd descriptors[] = {{events == 0 ? -1 : m_transport->getSocket().getDescriptor(), events, 0},
+                          {m_wake, POLLIN, 0}};
+  PollUntil(descriptors, deadline);
   eventfd_t count;
   eventfd_read(m_wake, &count);
 }
 
-void Channel::reply(const Message& question, MessageMode mode) {
+void Channel::reply(const Message& request, MessageMode mode) {
   const RpcType type = mode == MessageMode::Pong ? RpcType::Handshake : RpcType::Acknowledge;
-  const bool isSent = m_transport->send(EncodeMessage(mode, question.id, type, Acknowledgement()));
+  const bool isSent = m_transport->send(EncodeMessage(mode, request.id, type, Acknowledgement()));
   m_unsentReplies = isSent ? 0 : m_unsentReplies + 1;
-  if (m_unsentReplies > kMostUnsentReplies) throw ConnectionLost("the server sends but doesn't read");
+  if (m_unsentReplies > kMaxUnsentReplies) throw ConnectionLost("the server keeps sending but doesn't read");
 }
 
-void Channel::sort(Message message) {
+void Channel::dispatch(Message message) {
   switch (message.mode) {
     case MessageMode::Request:
       reply(message, MessageMode::Response);
-      if (IsData(message) || message.type == RpcType::QueryResult) takeQueryNews(std::move(message));
+      if (IsData(message) || message.type == RpcType::QueryResult) handleQueryUpdate(std::move(message));
       break;
     case MessageMode::Ping:
       reply(message, MessageMode::Pong);
       break;
     case MessageMode::Response:
     case MessageMode::Failure:
-      takeAnswer(std::move(message));
+      handleResponse(std::move(message));
       break;
     default:
       break;
   }
 }
 
-void Channel::takeAnswer(Message message) {
+void Channel::handleResponse(Message message) {
   const std::lock_guard lock(m_mutex);
   if (message.id < 0 || message.id > m_lastId) throw DamagedMessage();
-  const auto found = m_unanswered.find(message.id);
-  if (found == m_unanswered.end()) return;
-  // The exchange stays registered until nothing can throw any more, so that close() wakes its waiter.
-  const std::shared_ptr<Exchange> exchange = found->second;
-  if (exchange->isQuery && message.mode == MessageMode::Response) nameQuery(exchange, message.body);
-  m_unanswered.erase(found);
-  exchange->answer = std::move(message);
-  exchange->changed.notify_all();
-  if (!isAnyQueryUnnamed()) m_early.clear();
+  const auto found = m_pending.find(message.id);
+  if (found == m_pending.end()) return;
+  // The call stays registered until nothing can throw any more, so that close() wakes its waiter.
+  const std::shared_ptr<Call> call = found->second;
+  if (call->isQuery && message.mode == MessageMode::Response) registerQuery(call, message.body);
+  m_pending.erase(found);
+  call->response = std::move(message);
+  call->changed.notify_all();
+  if (!isAnyQueryIdPending()) m_earlyMessages.clear();
 }
 
-void Channel::nameQuery(const std::shared_ptr<Exchange>& query, std::string_view answer) {
-  QueryId name;
-  ReadMessage(answer, name);
-  if (name == QueryId() || !m_queries.emplace(name, query).second) throw DamagedMessage();
-  query->name = name;
-  if (query->isGivenUp) cancel(name);
-  const auto [begin, end] = m_early.equal_range(name);
+void Channel::registerQuery(const std::shared_ptr<Call>& query, std::string_view response) {
+  QueryId id;
+  ReadMessage(response, id);
+  if (id == QueryId() || !m_queries.emplace(id, query).second) throw DamagedMessage();
+  query->id = id;
+  if (query->isAbandoned) cancel(id);
+  const auto [begin, end] = m_earlyMessages.equal_range(id);
   for (auto early = begin; early != end; ++early) deliver(query, std::move(early->second));
 }
 
-bool Channel::isAnyQueryUnnamed() const {
-  return std::ranges::any_of(m_unanswered, [](const auto& one) { return one.second->isQuery; });
+bool Channel::isAnyQueryIdPending() const {
+  return std::ranges::any_of(m_pending, [](const auto& one) { return one.second->isQuery; });
 }
 
-void Channel::takeQueryNews(Message message) {
-  const QueryId name = ReadQueryNews(message).id;
+void Channel::handleQueryUpdate(Message message) {
+  const QueryId id = ReadQueryUpdate(message).id;
   const std::lock_guard lock(m_mutex);
-  if (const auto found = m_queries.find(name); found != m_queries.end()) {
+  if (const auto found = m_queries.find(id); found != m_queries.end()) {
     deliver(found->second, std::move(message));
-  } else if (isAnyQueryUnnamed() && (!IsData(message) || isAnyAnswerAwaited())) {
-    m_early.emplace(name, std::move(message));
+  } else if (isAnyQueryIdPending() && (!IsData(message) || isAnyResponseAwaited())) {
+    m_earlyMessages.emplace(id, std::move(message));
   }
 }
 
-void Channel::deliver(std::shared_ptr<Exchange> query, Message message) {
+void Channel::deliver(std::shared_ptr<Call> query, Message message) {
   if (IsData(message)) {
-    if (!query->isGivenUp) query->batches.push_back(std::move(message));
-  } else if (QueryNews news = ReadQueryNews(message); IsEnd(news)) {
-    query->end = std::move(news);
-    m_queries.erase(*query->name);
+    if (!query->isAbandoned) query->batches.push_back(std::move(message));
+  } else if (QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) {
+    query->end = std::move(update);
+    m_queries.erase(*query->id);
   }
   query->changed.notify_all();
 }

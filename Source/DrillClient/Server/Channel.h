@@ -15,76 +15,82 @@
 
 namespace Drill {
 
-/// All that is said between this connection and its server. One thread reads the socket and sorts what comes;
-/// any thread may ask. Failures are thrown as DrillClientErrors.
+/// Multiplexes RPC requests over one connection to a Drill server. A reader thread dispatches the incoming
+/// messages and sends the pings; any thread may send a request. The Server and its running queries share
+/// ownership. Functions throw a DrillClientError on failure.
 class Channel {
  public:
-  /// Sends a sign of life every `heartbeat`; never if that is 0.
+  /// Starts the reader thread, which sends a ping every `heartbeat`; zero disables pings.
   Channel(std::unique_ptr<Transport> transport, std::string serverName, std::chrono::seconds heartbeat);
   ~Channel();
   Channel(const Channel&) = delete;
   Channel& operator=(const Channel&) = delete;
 
   bool isOpen() const;
-  /// Ends the conversation, and all requests with this text.
+  /// Closes the connection. All waiting and future requests fail with `reason`.
   void close(const std::string& reason = "[30001] The connection was closed.");
   /// See Backend::closeInheritedDescriptors.
   void closeInheritedDescriptors();
-  /// Closes it because what came can't be read.
+  /// Closes the connection because reading failed, and returns the error for the caller to throw.
   DrillClientError fail(const std::exception& error);
 
-  /// Sends a request and waits for its answer.
-  Message ask(RpcType type, std::string_view body, const StopSignal& stop);
+  /// Sends a request and waits for its response.
+  Message sendAndWait(RpcType type, std::string_view body, const StopSignal& stop);
 
-  /// What belongs to a request. The channel's mutex is for all but `changed`.
-  struct Exchange {
+  /// The state of one request, shared by its caller and the reader thread. The channel's mutex guards all
+  /// members except `changed`.
+  struct Call {
     std::condition_variable_any changed;
-    std::optional<Message> answer;
-    // Only queries have more.
-    bool isQuery = false, isGivenUp = false;
-    std::optional<QueryId> name;
+    std::optional<Message> response;
+    // The remaining members are used only by queries.
+    bool isQuery = false, isAbandoned = false;
+    std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
-    std::optional<QueryNews> end;
+    std::optional<QueryUpdate> end;  ///< the final state
   };
-  std::shared_ptr<Exchange> startQuery(std::string_view body);
-  /// The query's next message of data, or none at its end.
-  std::optional<Message> nextBatch(Exchange& query, const StopSignal& stop);
-  /// Nobody wants the rest of it.
-  void giveUp(Exchange& query);
+  /// Sends a RunQuery request without waiting. The caller must pass the result to abandon() in the end.
+  std::shared_ptr<Call> startQuery(std::string_view body);
+  /// Waits for the query's next QueryData message. Returns nullopt when the query has completed.
+  std::optional<Message> nextBatch(Call& query, const StopSignal& stop);
+  /// Cancels the query and discards its remaining batches. Does nothing if the query has already ended.
+  void abandon(Call& query);
 
  private:
   /// Returns the coordination id of the request.
-  std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Exchange> exchange);
-  void reply(const Message& question, MessageMode mode);
+  std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Call> call);
+  void reply(const Message& request, MessageMode mode);
   void wakeReader() const;
 
-  void read();
-  void waitForNews(bool isReading, Deadline deadline);
-  void sort(Message message);
-  void takeAnswer(Message message);
-  void takeQueryNews(Message message);
-  // With the mutex locked.
-  bool isEveryoneBusy() const;
-  bool isAnyQueryUnnamed() const;
-  bool isAnyAnswerAwaited() const;
-  void nameQuery(const std::shared_ptr<Exchange>& query, std::string_view answer);
-  void deliver(std::shared_ptr<Exchange> query, Message message);
+  void runReader();
+  void waitForEvents(bool isReading, Deadline deadline);
+  void dispatch(Message message);
+  void handleResponse(Message message);
+  void handleQueryUpdate(Message message);
+  // The caller of the following functions must hold m_mutex.
+  bool shouldPauseReading() const;
+  bool isAnyQueryIdPending() const;
+  bool isAnyResponseAwaited() const;
+  void registerQuery(const std::shared_ptr<Call>& query, std::string_view response);
+  void deliver(std::shared_ptr<Call> query, Message message);
   void cancel(const QueryId& query);
 
   const std::unique_ptr<Transport> m_transport;
   const std::string m_serverName;
   const std::chrono::seconds m_heartbeat;
-  const int m_wake;                 // an eventfd that ends the reader's wait
-  std::size_t m_unsentReplies = 0;  // used by the reader only
+  const int m_wake;                 // an eventfd that wakes the reader thread
+  std::size_t m_unsentReplies = 0;  // used only by the reader thread
 
-  mutable std::mutex m_mutex;  // for what follows, and for the exchanges
-  std::string m_closed;        // why it is; empty while it isn't
-  bool m_isPaused = false;
+  mutable std::mutex m_mutex;  // guards the members below and all Call objects
+  std::string m_closeReason;   // empty while the connection is open
+  bool m_isPaused = false;     // whether the reader has stopped reading the socket
   std::int32_t m_lastId = 0;
-  std::map<std::int32_t, std::shared_ptr<Exchange>> m_unanswered;
-  std::map<QueryId, std::shared_ptr<Exchange>> m_queries;  // at work at the server
-  // Of queries whose names haven't come yet.
-  std::multimap<QueryId, Message> m_early;
+  // The requests that have no response yet, by coordination id.
+  std::map<std::int32_t, std::shared_ptr<Call>> m_pending;
+  // The queries that are running on the server.
+  std::map<QueryId, std::shared_ptr<Call>> m_queries;
+  // The server may send a query's batches and even its final state before the response with the query id.
+  // Such messages wait here.
+  std::multimap<QueryId, Message> m_earlyMessages;
 
   std::thread m_reader;
 };

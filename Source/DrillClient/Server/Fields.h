@@ -10,12 +10,13 @@
 
 namespace Drill {
 
-/// A message from the server breaks the rules of its own format. So does any protozero::exception.
+/// The exception for a malformed message. Handlers catch the base class, because protozero throws its own
+/// exceptions for malformed protobuf data.
 struct DamagedMessage : protozero::exception {
   const char* what() const noexcept override { return "damaged message"; }
 };
 
-/// One field of a message, and where its value goes: Field{2, record.name}.
+/// Binds a field number to the variable that receives the field's value: Field{kName, record.name}.
 template <class T>
 struct Field {
   std::uint32_t number;
@@ -24,10 +25,12 @@ struct Field {
 template <class T>
 Field(std::uint32_t, T&) -> Field<T>;
 
-/// Takes a protobuf message apart. Fields that aren't named here are skipped.
+/// Parses a protobuf message into the targets of `fields`, and skips all other fields. Throws a
+/// protozero::exception if the message is malformed.
 ///
-/// Targets: numbers and enumerations, texts, std::optional and std::vector of them (for repeated fields), and
-/// whatever has a function ReadMessage(std::string_view, T&).
+/// A target may be a number, an enumeration, a string, any type T with a function
+/// ReadMessage(std::string_view, T&), a std::optional of these or, for a repeated field, a std::vector of
+/// these. A std::string_view target points into the message.
 template <class... Targets>
 void ReadFields(std::string_view message, Field<Targets>... fields);
 

@@ -19,13 +19,13 @@ using Protocol::HandshakeStatus, Protocol::SaslStatus;
 constexpr std::chrono::seconds kServerIdleTimeout{30};
 constexpr std::size_t kDefaultWrappedSize = 64 << 10;
 
-[[noreturn]] void Refuse(ConnectionStatus status, const std::string& text) {
+[[noreturn]] void Fail(ConnectionStatus status, const std::string& text) {
   throw ConnectionFailure{status, text};
 }
 
 // ---- Messages ----
 
-struct HandshakeAnswer {
+struct HandshakeResponse {
   HandshakeStatus status{};
   std::string error;
   std::vector<std::string> mechanisms;
@@ -34,7 +34,8 @@ struct HandshakeAnswer {
   std::uint32_t maxWrappedSize = kDefaultWrappedSize;
 };
 
-enum class PasswordUse { None, InHandshake };  // servers before 1.10 know no other way
+// Servers before 1.10 have no SASL, and accept a password only as a property in the handshake.
+enum class PasswordUse { None, InHandshake };
 
 void AddProperty(protozero::pbf_writer& properties, const std::string& key, const std::string& value) {
   protozero::pbf_writer property(properties, Protocol::Properties::kProperty);
@@ -53,7 +54,7 @@ std::string EncodeHandshake(const ServerOptions& options, PasswordUse passwordUs
   protozero::pbf_writer(writer, kCredentials).add_string(Protocol::Credentials::kUserName, options.userName);
   {
     protozero::pbf_writer properties(writer, kProperties);
-    for (const auto& [key, value] : options.forServer) AddProperty(properties, key, value);
+    for (const auto& [key, value] : options.serverProperties) AddProperty(properties, key, value);
     if (passwordUse == PasswordUse::InHandshake) AddProperty(properties, "password", options.password);
   }
   writer.add_bool(kSupportComplexTypes, options.supportsComplexTypes);
@@ -88,93 +89,93 @@ std::string Encode(const SaslMessage& message) {
 
 // ---- Steps ----
 
-// What the concurrent attempts of one connect have in common.
+// The state that the concurrent attempts of one Connect call share.
 struct Login {
   const ServerOptions& options;
   std::string credentialCache;
-  // Held from sending the password until the server's verdict. A wrong password must reach only one server,
-  // because repeated failures can lock the account.
+  // Held from sending the password until the server accepts or rejects it. A wrong password must reach only
+  // one server, because repeated failures can lock the account.
   std::mutex passwordMutex = {};
 };
 
 // Opens a new connection to the server and exchanges the handshake messages.
-HandshakeAnswer Introduce(ServerConnection& server, const ServerOptions& options, PasswordUse passwordUse,
-                          const TimeLimit& limit) {
+HandshakeResponse ExchangeHandshake(ServerConnection& server, const ServerOptions& options,
+                                    PasswordUse passwordUse, const TimeLimit& limit) {
   auto socket = std::make_unique<Socket>(server.endpoint, limit);
-  std::unique_ptr<Layer> tls;
+  std::unique_ptr<EncryptionLayer> tls;
   if (options.usesTls) tls = StartTls(*socket, server.endpoint.host, options.tls, limit);
   server.transport = std::make_unique<Transport>(std::move(socket));
   if (tls) server.transport->addLayer(std::move(tls));
 
   const Message message =
-      server.transport->ask(RpcType::Handshake, EncodeHandshake(options, passwordUse), limit);
-  if (message.mode == MessageMode::Failure) Refuse(ConnectionStatus::HandshakeFailure, ReadFailure(message));
-  HandshakeAnswer answer;
+      server.transport->sendAndWait(RpcType::Handshake, EncodeHandshake(options, passwordUse), limit);
+  if (message.mode == MessageMode::Failure) Fail(ConnectionStatus::HandshakeFailure, ReadFailure(message));
+  HandshakeResponse response;
   std::string_view infos;
   using enum Protocol::BitToUserHandshake::Number;
-  ReadFields(message.body, Field{kStatus, answer.status}, Field{kErrorMessage, answer.error},
-             Field{kServerInfos, infos}, Field{kMechanisms, answer.mechanisms},
-             Field{kSupportedRequests, answer.requests}, Field{kEncrypted, answer.isEncrypted},
-             Field{kMaxWrappedSize, answer.maxWrappedSize});
+  ReadFields(message.body, Field{kStatus, response.status}, Field{kErrorMessage, response.error},
+             Field{kServerInfos, infos}, Field{kMechanisms, response.mechanisms},
+             Field{kSupportedRequests, response.requests}, Field{kEncrypted, response.isEncrypted},
+             Field{kMaxWrappedSize, response.maxWrappedSize});
   ReadFields(infos, Field{Protocol::Infos::kName, server.info.serverName},
              Field{Protocol::Infos::kMajorVersion, server.info.majorVersion},
              Field{Protocol::Infos::kMinorVersion, server.info.minorVersion},
              Field{Protocol::Infos::kPatchVersion, server.info.patchVersion});
-  return answer;
+  return response;
 }
 
-void CheckMechanism(const HandshakeAnswer& answer, const ServerOptions& options) {
+void CheckMechanism(const HandshakeResponse& response, const ServerOptions& options) {
   std::string offered;
-  for (const std::string& mechanism : answer.mechanisms) offered += (offered.empty() ? "" : ", ") + mechanism;
+  for (const std::string& mechanism : response.mechanisms)
+    offered += (offered.empty() ? "" : ", ") + mechanism;
   if (options.mechanism.empty())
-    Refuse(ConnectionStatus::AuthenticationFailure,
-           "The server wants a login by " + offered + ": choose an AuthenticationType that has one.");
+    Fail(ConnectionStatus::AuthenticationFailure,
+         "The server requires authentication by " + offered + "; set AuthenticationType accordingly.");
   const auto isWanted = [&](const std::string& one) { return EqualsIgnoreCase(one, options.mechanism); };
-  if (std::ranges::none_of(answer.mechanisms, isWanted))
-    Refuse(ConnectionStatus::AuthenticationFailure,
-           "The server offers no login by " + options.mechanism + ", only by " + offered + ".");
-  if (answer.isEncrypted && options.mechanism == "PLAIN")
-    Refuse(
-        ConnectionStatus::AuthenticationFailure,
-        "The server wants the connection encrypted, which a login by PLAIN can't do; one by KERBEROS can.");
-  if (answer.isEncrypted && answer.maxWrappedSize == 0)  // which SASL takes for no encryption at all
-    Refuse(
-        ConnectionStatus::HandshakeFailure,
-        "The server wants the connection encrypted, but takes no encrypted messages: correct its settings.");
+  if (std::ranges::none_of(response.mechanisms, isWanted))
+    Fail(ConnectionStatus::AuthenticationFailure,
+         "The server doesn't offer authentication by " + options.mechanism + ", only by " + offered + ".");
+  if (response.isEncrypted && options.mechanism == "PLAIN")
+    Fail(ConnectionStatus::AuthenticationFailure,
+         "The server requires SASL encryption, which PLAIN doesn't provide; use Kerberos.");
+  // SASL would interpret a size of 0 as no encryption.
+  if (response.isEncrypted && response.maxWrappedSize == 0)
+    Fail(ConnectionStatus::HandshakeFailure,
+         "The server requires SASL encryption, but its maximum wrapped size is 0; correct its settings.");
 }
 
-void CheckEncryption(const HandshakeAnswer& answer, const ServerOptions& options) {
-  const bool encrypts = answer.status == HandshakeStatus::AuthenticationRequired && answer.isEncrypted;
+void CheckEncryption(const HandshakeResponse& response, const ServerOptions& options) {
+  const bool encrypts = response.status == HandshakeStatus::AuthenticationRequired && response.isEncrypted;
   if (options.enforcesSaslEncryption && !encrypts)
-    Refuse(ConnectionStatus::HandshakeFailure,
-           "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 asks for.");
+    Fail(ConnectionStatus::HandshakeFailure,
+         "The server doesn't encrypt with SASL, which EnforceSaslEncrypt=1 requires.");
 }
 
-// Throws unless the answer lets the connection go on in the way that the options ask for.
-void CheckAnswer(const HandshakeAnswer& answer, const ServerOptions& options) {
-  const std::string reason = answer.error.empty() ? "The server gives no reason." : answer.error;
-  switch (answer.status) {
+// Throws unless the handshake succeeded and the server offers the security that the options require.
+void CheckResponse(const HandshakeResponse& response, const ServerOptions& options) {
+  const std::string reason = response.error.empty() ? "The server gave no reason." : response.error;
+  switch (response.status) {
     case HandshakeStatus::Success:
     case HandshakeStatus::AuthenticationRequired:
       break;
     case HandshakeStatus::RpcVersionMismatch:
-      Refuse(ConnectionStatus::BadRpcVersion, reason);
+      Fail(ConnectionStatus::BadRpcVersion, reason);
     case HandshakeStatus::AuthenticationFailed:
-      Refuse(ConnectionStatus::AuthenticationFailure, reason);
+      Fail(ConnectionStatus::AuthenticationFailure, reason);
     default:
-      Refuse(ConnectionStatus::HandshakeFailure, reason);
+      Fail(ConnectionStatus::HandshakeFailure, reason);
   }
-  CheckEncryption(answer, options);
-  const bool needsLogin = answer.status == HandshakeStatus::AuthenticationRequired;
+  CheckEncryption(response, options);
+  const bool needsLogin = response.status == HandshakeStatus::AuthenticationRequired;
   // Unlike PLAIN, the other mechanisms also prove the server's identity.
   if (!needsLogin && !options.mechanism.empty() && options.mechanism != "PLAIN")
-    Refuse(ConnectionStatus::AuthenticationFailure,
-           "The server asks for no login, so it can't prove its identity by " + options.mechanism +
-               ". If you trust it, choose another AuthenticationType.");
-  if (needsLogin) CheckMechanism(answer, options);
+    Fail(ConnectionStatus::AuthenticationFailure,
+         "The server doesn't use authentication, so it can't prove its identity by " + options.mechanism +
+             ". If you trust it, choose another AuthenticationType.");
+  if (needsLogin) CheckMechanism(response, options);
 }
 
-void ExchangeSasl(ServerConnection& server, const HandshakeAnswer& offer, const Login& login,
+void ExchangeSasl(ServerConnection& server, const HandshakeResponse& offer, const Login& login,
                   const TimeLimit& limit) {
   const ServerOptions& options = login.options;
   Transport& transport = *server.transport;
@@ -192,80 +193,86 @@ void ExchangeSasl(ServerConnection& server, const HandshakeAnswer& offer, const 
   }
 
   for (bool isDone = !sasl;;) {
-    const Message answer = transport.ask(RpcType::SaslMessage, Encode(message), limit);
+    const Message response = transport.sendAndWait(RpcType::SaslMessage, Encode(message), limit);
     std::string challenge;
     SaslStatus status = SaslStatus::Failed;
-    if (answer.mode == MessageMode::Response)
-      ReadFields(answer.body, Field{Protocol::SaslMessage::kData, challenge},
+    if (response.mode == MessageMode::Response)
+      ReadFields(response.body, Field{Protocol::SaslMessage::kData, challenge},
                  Field{Protocol::SaslMessage::kStatus, status});
     const bool isAccepted = status == SaslStatus::Success;
     if (!isAccepted && status != SaslStatus::InProgress)
-      Refuse(ConnectionStatus::AuthenticationFailure, "The server doesn't accept this login.");
+      Fail(ConnectionStatus::AuthenticationFailure, "The server rejected the login.");
 
     const bool wasDone = isDone;
-    message = {{}, wasDone ? std::string() : sasl->answer(challenge, limit), SaslStatus::InProgress};
+    message = {{}, wasDone ? std::string() : sasl->respond(challenge, limit), SaslStatus::InProgress};
     isDone = !sasl || sasl->isDone();
     if (isAccepted && isDone) break;
     if (isAccepted || wasDone)
-      Refuse(ConnectionStatus::AuthenticationFailure, "The server ended the login in the middle of it.");
+      Fail(ConnectionStatus::AuthenticationFailure,
+           "The server and the client disagree on whether the login is complete.");
     if (isDone) message.status = SaslStatus::Success;
   }
   if (offer.isEncrypted) transport.addLayer(std::move(sasl));
 }
 
-// Logs in if the server's answer asks for it. Returns the answer that holds for the final connection.
-HandshakeAnswer LogIn(ServerConnection& server, HandshakeAnswer answer, Login& login,
-                      const TimeLimit& limit) {
+// Logs in if the server requires it. Returns the handshake response of the final connection, which is a new
+// one if an old server needs the password in the handshake.
+HandshakeResponse LogIn(ServerConnection& server, HandshakeResponse response, Login& login,
+                        const TimeLimit& limit) {
   const ServerOptions& options = login.options;
   const bool usesPassword = options.mechanism == "PLAIN";
   const bool wantsPasswordInHandshake =
-      usesPassword && answer.status == HandshakeStatus::AuthenticationFailed && answer.mechanisms.empty();
-  if (!wantsPasswordInHandshake) CheckAnswer(answer, options);
+      usesPassword && response.status == HandshakeStatus::AuthenticationFailed && response.mechanisms.empty();
+  if (!wantsPasswordInHandshake) CheckResponse(response, options);
 
   std::unique_lock lock(login.passwordMutex, std::defer_lock);
   if (usesPassword) lock.lock();
   limit.check();
   try {
     if (wantsPasswordInHandshake) {
-      CheckEncryption(answer, options);
-      answer = Introduce(server, options, PasswordUse::InHandshake, limit);
-      CheckAnswer(answer, options);
+      CheckEncryption(response, options);
+      response = ExchangeHandshake(server, options, PasswordUse::InHandshake, limit);
+      CheckResponse(response, options);
     }
-    if (answer.status == HandshakeStatus::AuthenticationRequired) ExchangeSasl(server, answer, login, limit);
+    if (response.status == HandshakeStatus::AuthenticationRequired)
+      ExchangeSasl(server, response, login, limit);
   } catch (const ConnectionFailure& failure) {
     if (usesPassword && failure.status == ConnectionStatus::AuthenticationFailure) limit.stop.request_stop();
     throw;
   }
-  return answer;
+  return response;
 }
 
 ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const TimeLimit& limit) {
   const ServerOptions& options = login.options;
   ServerConnection server;
   server.endpoint = endpoint;
-  bool hasAnswered = false;
+  bool hasResponded = false;
   try {
-    HandshakeAnswer answer = Introduce(server, options, PasswordUse::None, limit);
-    hasAnswered = true;
-    answer = LogIn(server, std::move(answer), login, limit);
-    const bool tellsMore = std::ranges::count(answer.requests, RpcType::GetServerMeta) != 0;
-    const Message meta = tellsMore ? server.transport->ask(RpcType::GetServerMeta, {}, limit) : Message();
+    HandshakeResponse response = ExchangeHandshake(server, options, PasswordUse::None, limit);
+    hasResponded = true;
+    response = LogIn(server, std::move(response), login, limit);
+    const bool supportsServerMeta = std::ranges::count(response.requests, RpcType::GetServerMeta) != 0;
+    const Message meta =
+        supportsServerMeta ? server.transport->sendAndWait(RpcType::GetServerMeta, {}, limit) : Message();
     server.conversions = ReadServerMeta(meta, server.info);
     return server;
   } catch (const ConnectionFailure&) {
     throw;  // It already has its own status and message.
   } catch (const std::exception& error) {
-    // Servers that want TLS answer others not at all, or with something else.
-    if (!hasAnswered && !options.usesTls)
-      Refuse(ConnectionStatus::HandshakeFailure,
-             "The server hung up, as one does that wants TLS: connect with it (SSL=1), or to another port.");
-    Refuse(ConnectionStatus::HandshakeFailure,
-           "[30001] The connection was lost while it began: " + DescribeLoss(error) + ".");
+    // A server that requires TLS closes a plaintext connection, or responds with something other than a
+    // message.
+    if (!hasResponded && !options.usesTls)
+      Fail(ConnectionStatus::HandshakeFailure,
+           "The server hung up during the handshake. If it requires TLS, set SSL=1; otherwise check the "
+           "port.");
+    Fail(ConnectionStatus::HandshakeFailure,
+         "[30001] The connection was lost during the handshake: " + DescribeReadError(error) + ".");
   }
 }
 
-// Of the failures of several servers, returns the one that got furthest: it is the likeliest to show what the
-// user has to change.
+// Returns the failure of the attempt that got furthest, because it is the most likely to show what the user
+// must change.
 ConnectionFailure ChooseFailure(const std::vector<ConnectionFailure>& failures) {
   static constexpr ConnectionStatus kOrder[] = {
       ConnectionStatus::AuthenticationFailure, ConnectionStatus::BadRpcVersion,
@@ -282,7 +289,7 @@ ServerConnection ConnectToCluster(const Address& address, Login& login, Deadline
     try {
       servers[i] = std::make_unique<ServerConnection>(ConnectToServer(endpoints[i], login, limit));
     } catch (ConnectionFailure& failure) {
-      failure.text += " ZooKeeper lists this server as " + ToText(endpoints[i]) + ".";
+      failure.text += " ZooKeeper lists this server as " + ToString(endpoints[i]) + ".";
       Log(LogLevel::Debug, failure.text);
       throw;
     }

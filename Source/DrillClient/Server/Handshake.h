@@ -8,7 +8,7 @@
 
 namespace Drill {
 
-/// A connection on which the login has succeeded, and what the server reported about itself.
+/// A connection on which the login has succeeded, with the capabilities that the server reported.
 struct ServerConnection {
   std::unique_ptr<Transport> transport;
   Endpoint endpoint;
@@ -16,8 +16,7 @@ struct ServerConnection {
   Conversions conversions;
 };
 
-/// Connects to the server, or to any server of the cluster that works, and logs in. Throws a
-/// ConnectionFailure.
+/// Connects to the server, or to any working server of the cluster, and logs in. Throws a ConnectionFailure.
 ServerConnection Connect(const Address& address, const ServerOptions& options, Deadline deadline);
 
 }  // namespace Drill

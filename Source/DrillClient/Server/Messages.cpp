@@ -31,7 +31,7 @@ std::string_view Acknowledgement() {
   return {kBody, sizeof(kBody)};
 }
 
-std::span<char> MessageAssembler::getRoom() {
+std::span<char> MessageAssembler::getFreeSpace() {
   if (!m_memory) return std::span(m_staging).subspan(m_end);
   if (m_size == m_capacity) enlarge(2 * m_capacity);
   return {m_memory.get() + m_size, m_capacity - m_size};
@@ -63,7 +63,7 @@ void MessageAssembler::beginMessage() {
   m_begin = at - m_staging.data();
   m_length = length;
   m_size = 0;
-  enlarge(m_longest);
+  enlarge(m_longestMessage);
   m_size = std::min(m_length, m_end - m_begin);
   std::memcpy(m_memory.get(), at, m_size);
   m_begin += m_size;
@@ -73,7 +73,7 @@ std::optional<Message> MessageAssembler::next() {
   if (!m_memory) beginMessage();
   if (!m_memory || m_size < m_length) return std::nullopt;
 
-  m_longest = std::max(m_longest, m_length);
+  m_longestMessage = std::max(m_longestMessage, m_length);
   Message message;
   message.memory = std::move(m_memory);
   std::string_view header, data;
@@ -87,7 +87,7 @@ std::optional<Message> MessageAssembler::next() {
   return message;
 }
 
-std::string DescribeLoss(const std::exception& error) {
+std::string DescribeReadError(const std::exception& error) {
   const bool isDamage = dynamic_cast<const protozero::exception*>(&error) != nullptr;
   return isDamage ? "the server sent a damaged message" : error.what();
 }
@@ -113,30 +113,30 @@ void ReadMessage(std::string_view bytes, ServerError& error) {
   ReadFields(exception, Field{Protocol::Exception::kMessage, error.exception});
 }
 
-std::string ToText(const std::vector<ServerError>& errors) {
+std::string ToString(const std::vector<ServerError>& errors) {
   for (const ServerError& error : errors) {
     if (!error.message.empty()) return error.message;
     if (!error.exception.empty()) return error.exception;
   }
-  return "The server gives no reason.";
+  return "The server gave no reason.";
 }
 
-QueryNews ReadQueryNews(const Message& message) {
-  QueryNews news;
+QueryUpdate ReadQueryUpdate(const Message& message) {
+  QueryUpdate update;
   if (message.type == RpcType::QueryData) {
-    ReadFields(message.body, Field{Protocol::QueryData::kQueryId, news.id});
+    ReadFields(message.body, Field{Protocol::QueryData::kQueryId, update.id});
   } else {
-    ReadFields(message.body, Field{Protocol::QueryResult::kState, news.state},
-               Field{Protocol::QueryResult::kQueryId, news.id},
-               Field{Protocol::QueryResult::kError, news.errors});
+    ReadFields(message.body, Field{Protocol::QueryResult::kState, update.state},
+               Field{Protocol::QueryResult::kQueryId, update.id},
+               Field{Protocol::QueryResult::kError, update.errors});
   }
-  return news;
+  return update;
 }
 
-std::string ReadFailure(const Message& answer) {
+std::string ReadFailure(const Message& response) {
   std::vector<ServerError> errors(1);
-  ReadMessage(answer.body, errors[0]);
-  return ToText(errors);
+  ReadMessage(response.body, errors[0]);
+  return ToString(errors);
 }
 
 }  // namespace Drill

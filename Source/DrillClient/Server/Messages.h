@@ -17,7 +17,7 @@ namespace Drill {
 
 enum class MessageMode : std::int32_t { Request, Response, Failure, Ping, Pong };
 
-/// What a message asks or answers. Names and numbers are the protocol's.
+/// The type of a request or response, with the protocol's numbers.
 enum class RpcType : std::int32_t {
   Handshake = 0,
   Acknowledge = 1,
@@ -35,50 +35,53 @@ enum class RpcType : std::int32_t {
   SaslMessage = 24,
 };
 
-/// A message as it came. Whoever keeps its memory may change it.
+/// A received message. `body` and `data` point into `memory`, and the message's owner may modify `data` in
+/// place.
 struct Message {
   MessageMode mode = MessageMode::Request;
-  std::int32_t id = 0;  ///< who asks chooses it, and finds it in the answer
+  std::int32_t id = 0;  ///< the coordination id, which matches a response to its request
   RpcType type = RpcType::Handshake;
   std::string_view body;
-  std::span<char> data;  ///< what a QueryData carries beside its body
+  std::span<char> data;  ///< the raw data of a QueryData message
   std::shared_ptr<char[]> memory;
 };
 
+/// Returns a complete message, including its length prefix.
 std::string EncodeMessage(MessageMode mode, std::int32_t id, RpcType type, std::string_view body);
-/// The body that says no more than yes.
+/// Returns the body of an Ack message whose `ok` field is true.
 std::string_view Acknowledgement();
 
-/// Cuts the server's bytes into messages.
+/// Splits the byte stream from the server into messages. It isn't thread-safe.
 class MessageAssembler {
  public:
-  /// Where the next bytes belong; never empty once next() has found no more messages.
-  std::span<char> getRoom();
-  /// So many have come there.
+  /// Returns the buffer for the next received bytes. It is never empty after next() has returned nullopt.
+  std::span<char> getFreeSpace();
+  /// Records that `size` bytes were written to the buffer from getFreeSpace().
   void add(std::size_t size) { (m_memory ? m_size : m_end) += size; }
-  /// The next message that is whole. Throws a DamagedMessage.
+  /// Returns the next complete message, or nullopt if more bytes are needed. Throws a protozero::exception if
+  /// the message is malformed.
   std::optional<Message> next();
-  /// Whether next() has returned every byte that was added.
+  /// Returns true if next() has consumed every byte that was added.
   bool isEmpty() const { return !m_memory && m_begin == m_end; }
-  /// The number of bytes received of a message that isn't complete yet.
+  /// Returns the number of bytes received so far of an incomplete message.
   std::size_t getIncompleteSize() const { return m_memory ? m_size : 0; }
 
  private:
   void beginMessage();
   void enlarge(std::size_t capacity);
 
-  // Where messages begin.
+  // Bytes arrive in this buffer until the length of their message is known.
   std::array<char, 16 << 10> m_staging;
   std::size_t m_begin = 0, m_end = 0;
-  // A message that has begun. From then on its bytes go to their place at once, for which there is never much
-  // more memory than bytes have come.
+  // The incomplete message, whose remaining bytes are received directly into this buffer. The buffer grows
+  // with the bytes that arrive, so a forged length can't cause a huge allocation.
   std::shared_ptr<char[]> m_memory;
   std::size_t m_length = 0, m_size = 0, m_capacity = 0;
-  std::size_t m_longest = 64 << 10;  // of the messages so far
+  std::size_t m_longestMessage = 64 << 10;  // limits the initial size of m_memory
 };
 
-/// Why reading a connection failed.
-std::string DescribeLoss(const std::exception& error);
+/// Returns the reason for a lost connection, as a clause for an error message.
+std::string DescribeReadError(const std::exception& error);
 
 // ---- Bodies ----
 
@@ -89,24 +92,26 @@ struct QueryId {
 void ReadMessage(std::string_view bytes, QueryId& id);
 std::string Encode(const QueryId& id);
 
-/// What went wrong at the server, in its own words.
+/// An error that the server reported.
 struct ServerError {
   std::string message;
-  std::string exception;
+  std::string exception;  ///< the message of the server's Java exception
 };
 void ReadMessage(std::string_view bytes, ServerError& error);
-std::string ToText(const std::vector<ServerError>& errors);
-/// Why the server refused a request.
-std::string ReadFailure(const Message& answer);
+/// Returns the first message in the errors, or a fixed sentence if they have none.
+std::string ToString(const std::vector<ServerError>& errors);
+/// Returns the error message in a response whose mode is Failure.
+std::string ReadFailure(const Message& response);
 
-enum class QueryState : std::int32_t { Completed = 2, Cancelled = 3, Failed = 4 };
+/// The final states of a query. The server may report other states before them.
+enum class QueryState : std::int32_t { Completed = 2, Canceled = 3, Failed = 4 };
 
-/// A QueryData (as far as it isn't a matter of the batch) or a QueryResult.
-struct QueryNews {
+/// The content of a QueryResult message. For a QueryData message, only `id` is set.
+struct QueryUpdate {
   QueryId id;
   QueryState state{};
   std::vector<ServerError> errors;
 };
-QueryNews ReadQueryNews(const Message& message);
+QueryUpdate ReadQueryUpdate(const Message& message);
 
 }  // namespace Drill

@@ -21,24 +21,25 @@ Procedure ToProcedure(Function* function) {
   return reinterpret_cast<Procedure>(reinterpret_cast<void (*)()>(function));
 }
 
-int TellFolders(void* folders, const char** path) {
+int GetPluginPath(void* folders, const char** path) {
   *path = static_cast<const std::string*>(folders)->c_str();
   return SASL_OK;
 }
 
 int WriteToLog(void*, int level, const char* message) {
-  if (level <= SASL_LOG_WARN) Log(LogLevel::Debug, message);  // others may tell secrets
+  if (level <= SASL_LOG_WARN) Log(LogLevel::Debug, message);  // More verbose levels may contain secrets.
   return SASL_OK;
 }
 
-// Nobody but who logged in: acting for somebody else is a matter of the handshake.
-int TellUser(void*, int, const char** result, unsigned* length) {
+// Supplies an empty authorization id. Impersonation is requested through a handshake property instead.
+int GetAuthorizationId(void*, int, const char** result, unsigned* length) {
   *result = "";
   if (length != nullptr) *length = 0;
   return SASL_OK;
 }
 
-// Cyrus SASL. It stays loaded once it is, and so does what it was told.
+// The functions of Cyrus SASL, loaded with dlopen. The library is never unloaded, and this object is never
+// destroyed, because the library keeps pointers to its callbacks.
 class Library {
  public:
   static const Library& load(const std::string& pluginFolder) {
@@ -53,7 +54,7 @@ class Library {
   decltype(&sasl_client_step) step;
   decltype(&sasl_setprop) setProperty;
   decltype(&sasl_getprop) getProperty;
-  decltype(&sasl_errdetail) explain;
+  decltype(&sasl_errdetail) getErrorDetail;
   decltype(&sasl_encode) encode;
   decltype(&sasl_decode) decode;
   decltype(&sasl_dispose) dispose;
@@ -72,26 +73,27 @@ class Library {
     find("sasl_client_step", step);
     find("sasl_setprop", setProperty);
     find("sasl_getprop", getProperty);
-    find("sasl_errdetail", explain);
+    find("sasl_errdetail", getErrorDetail);
     find("sasl_encode", encode);
     find("sasl_decode", decode);
     find("sasl_dispose", dispose);
 
-    Dl_info place{};
-    dladdr(reinterpret_cast<void*>(initialize), &place);
+    Dl_info location{};
+    dladdr(reinterpret_cast<void*>(initialize), &location);
     m_folders = pluginFolder + (pluginFolder.empty() ? "" : ":") +
-                (std::filesystem::path(place.dli_fname).parent_path() / "sasl2").string();
-    if (initialize(m_callbacks) != SASL_OK) Fail("Cyrus SASL doesn't start.");
+                (std::filesystem::path(location.dli_fname).parent_path() / "sasl2").string();
+    if (initialize(m_callbacks) != SASL_OK) Fail("Cyrus SASL couldn't be initialized.");
   }
 
   std::string m_folders;
-  const sasl_callback_t m_callbacks[3] = {{SASL_CB_GETPATH, ToProcedure(TellFolders), &m_folders},
+  const sasl_callback_t m_callbacks[3] = {{SASL_CB_GETPATH, ToProcedure(GetPluginPath), &m_folders},
                                           {SASL_CB_LOG, ToProcedure(WriteToLog), nullptr},
                                           {SASL_CB_LIST_END, nullptr, nullptr}};
 };
 
-constexpr unsigned kOnlySigned = 1, kLeastEncryption = 2, kMostEncryption = 256;
-constexpr unsigned kMostWrapped = 65536;
+// Security strength factors (SSF): 1 means integrity protection only, and higher values mean encryption.
+constexpr unsigned kIntegritySsf = 1, kMinEncryptionSsf = 2, kMaxEncryptionSsf = 256;
+constexpr unsigned kMaxBufferSize = 65536;
 
 // Sets the calling thread's credential cache, or resets it if `name` is null, and returns the previous one.
 // Does nothing in a process that hasn't loaded MIT Kerberos.
@@ -119,28 +121,29 @@ std::string GetThreadCredentialCache() {
 
 SaslClient::SaslClient(const SaslOptions& options)
     : m_mechanism(options.mechanism), m_credentialCache(options.credentialCache) {
-  static const sasl_callback_t kCallbacks[] = {{SASL_CB_USER, ToProcedure(TellUser), nullptr},
+  static const sasl_callback_t kCallbacks[] = {{SASL_CB_USER, ToProcedure(GetAuthorizationId), nullptr},
                                                {SASL_CB_LIST_END, nullptr, nullptr}};
   const Library& library = Library::load(options.pluginFolder);
   sasl_conn_t* connection = nullptr;
   if (library.create(options.service.c_str(), options.host.c_str(), nullptr, nullptr, kCallbacks, 0,
                      &connection) != SASL_OK)
-    Fail("Cyrus SASL has no room for another connection.");
+    Fail("Cyrus SASL couldn't create a connection context.");
   m_connection.reset(connection, [](sasl_conn_t* ended) { Library::get().dispose(&ended); });
 
-  // Cyrus SASL loses the memory of the credentials if nothing at all may protect the connection.
+  // Cyrus SASL leaks the credentials if max_ssf is 0, so integrity protection is always allowed.
   sasl_security_properties_t security{};
-  security.max_ssf = kOnlySigned;
-  security.maxbufsize = kMostWrapped;
+  security.max_ssf = kIntegritySsf;
+  security.maxbufsize = kMaxBufferSize;
   if (options.maxWrappedSize != 0) {
-    security.min_ssf = kLeastEncryption;
-    security.max_ssf = kMostEncryption;
+    security.min_ssf = kMinEncryptionSsf;
+    security.max_ssf = kMaxEncryptionSsf;
     security.maxbufsize = static_cast<unsigned>(options.maxWrappedSize);
   }
   library.setProperty(connection, SASL_SEC_PROPS, &security);
 }
 
-// A step may request a ticket from the KDC, for which Kerberos has no time-out that a caller could set.
+// A step may request a ticket from the KDC. Kerberos offers no timeout for that, so the step runs on another
+// thread.
 std::string SaslClient::runStep(Step step, const TimeLimit& limit) {
   struct Output {
     int result = SASL_FAIL;
@@ -156,7 +159,7 @@ std::string SaslClient::runStep(Step step, const TimeLimit& limit) {
   const auto [result, data, size] = *output;
   if (result == SASL_NOMECH)
     Fail("Cyrus SASL has no module for " + m_mechanism + ": install libsasl2-modules-gssapi-mit.");
-  if (result != SASL_OK && result != SASL_CONTINUE) Fail(Library::get().explain(m_connection.get()));
+  if (result != SASL_OK && result != SASL_CONTINUE) Fail(Library::get().getErrorDetail(m_connection.get()));
   m_isDone = result == SASL_OK;
   return data == nullptr ? std::string() : std::string(data, size);
 }
@@ -169,7 +172,7 @@ std::string SaslClient::begin(const TimeLimit& limit) {
   return runStep(start, limit);
 }
 
-std::string SaslClient::answer(const std::string& challenge, const TimeLimit& limit) {
+std::string SaslClient::respond(const std::string& challenge, const TimeLimit& limit) {
   const auto step = [challenge](sasl_conn_t* connection, const char** data, unsigned* size) {
     return Library::get().step(connection, challenge.data(), static_cast<unsigned>(challenge.size()), nullptr,
                                data, size);
@@ -183,30 +186,30 @@ std::string SaslClient::encode(std::string_view plain) {
   const Library& library = Library::get();
   const void* value = nullptr;
   library.getProperty(m_connection.get(), SASL_MAXOUTBUF, &value);
-  const std::size_t most = *static_cast<const unsigned*>(value);
-  if (most == 0) throw ConnectionLost("the server takes no encrypted messages");
-  std::string coded;
+  const std::size_t maxChunkSize = *static_cast<const unsigned*>(value);
+  if (maxChunkSize == 0) throw ConnectionLost("the server's maximum size for encrypted messages is 0");
+  std::string encoded;
   while (!plain.empty()) {
-    const std::string_view part = plain.substr(0, most);
+    const std::string_view part = plain.substr(0, maxChunkSize);
     const char* data = nullptr;
     unsigned size = 0;
     if (library.encode(m_connection.get(), part.data(), static_cast<unsigned>(part.size()), &data, &size) !=
         SASL_OK)
-      throw ConnectionLost(library.explain(m_connection.get()));
-    coded.append(data, size);
+      throw ConnectionLost(library.getErrorDetail(m_connection.get()));
+    encoded.append(data, size);
     plain.remove_prefix(part.size());
   }
-  return coded;
+  return encoded;
 }
 
-std::string SaslClient::decode(std::string_view coded) {
-  if (m_sequence) m_sequence->check(coded);
+std::string SaslClient::decode(std::string_view encoded) {
+  if (m_sequence) m_sequence->check(encoded);
   const Library& library = Library::get();
   const char* data = nullptr;
   unsigned size = 0;
-  if (library.decode(m_connection.get(), coded.data(), static_cast<unsigned>(coded.size()), &data, &size) !=
-      SASL_OK)
-    throw ConnectionLost(library.explain(m_connection.get()));
+  if (library.decode(m_connection.get(), encoded.data(), static_cast<unsigned>(encoded.size()), &data,
+                     &size) != SASL_OK)
+    throw ConnectionLost(library.getErrorDetail(m_connection.get()));
   return {data, size};
 }
 

@@ -13,30 +13,32 @@ struct sasl_conn;
 namespace Drill {
 
 struct SaslOptions {
-  std::string mechanism;  ///< as Cyrus names it: "GSSAPI"
+  std::string mechanism;  ///< the name in Cyrus SASL, such as "GSSAPI"
   std::string service, host;
-  std::string pluginFolder;        ///< where to look first; the first connection of the process decides
+  std::string pluginFolder;        ///< searched first for plugins; only the process's first login sets it
   std::size_t maxWrappedSize = 0;  ///< 0 if the connection won't be encrypted
-  std::string credentialCache;     ///< Kerberos's; empty for the default of the process
+  std::string credentialCache;     ///< the Kerberos credential cache; empty for the process's default
 };
 
 /// Returns the credential cache that the application chose for the calling thread with gss_krb5_ccache_name,
 /// or an empty string. The login runs on other threads, which would otherwise log in as the default user.
 std::string GetThreadCredentialCache();
 
-/// The client's side of an authentication by Cyrus SASL, which is loaded for the first one. Afterwards it can
-/// encrypt the connection. Functions throw ConnectionFailures.
-class SaslClient : public Layer {
+/// The client side of a SASL authentication. Cyrus SASL is loaded on first use. After the login, the object
+/// can serve as the connection's encryption layer. The constructor and the login functions throw a
+/// ConnectionFailure.
+class SaslClient : public EncryptionLayer {
  public:
   explicit SaslClient(const SaslOptions& options);
 
-  /// Returns the data to send first, or in response to the server's challenge.
+  /// Starts the authentication and returns the first data to send.
   std::string begin(const TimeLimit& limit);
-  std::string answer(const std::string& challenge, const TimeLimit& limit);
+  /// Returns the response to a challenge from the server.
+  std::string respond(const std::string& challenge, const TimeLimit& limit);
   bool isDone() const { return m_isDone; }
 
   std::string encode(std::string_view plain) override;
-  std::string decode(std::string_view coded) override;
+  std::string decode(std::string_view encoded) override;
 
  private:
   using Step = std::function<int(sasl_conn*, const char** data, unsigned* size)>;

@@ -11,7 +11,7 @@
 namespace Drill {
 namespace {
 
-// ---- What is asked ----
+// ---- Requests ----
 
 std::string EncodeQuery(const PreparedStatement& statement) {
   using enum Protocol::RunQuery::Number;
@@ -56,7 +56,7 @@ MinorType ToMinorType(std::string_view sqlName) {
 
 }  // namespace
 
-// ---- What is answered ----
+// ---- Responses ----
 
 namespace meta {
 
@@ -114,30 +114,31 @@ void ReadMessage(std::string_view bytes, PreparedStatement& statement) {
 
 namespace {
 
-// Asks something that is answered by a status, this object (or several of a vector), and maybe an error.
-template <class Answer>
-Answer Ask(Channel& channel, RpcType type, std::string_view body, const StopSignal& stop) {
+// Sends a request whose response has the layout of Protocol::Response, and returns the payload. Throws a
+// DrillClientError unless the status is Ok.
+template <class Payload>
+Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, const StopSignal& stop) {
   using Protocol::ResponseStatus;
   ResponseStatus status{};
-  Answer answer;
+  Payload payload;
   std::vector<ServerError> errors;
-  const Message message = channel.ask(type, body, stop);
+  const Message message = channel.sendAndWait(type, body, stop);
   try {
     ReadFields(message.body, Field{Protocol::Response::kStatus, status},
-               Field{Protocol::Response::kPayload, answer}, Field{Protocol::Response::kError, errors});
+               Field{Protocol::Response::kPayload, payload}, Field{Protocol::Response::kError, errors});
   } catch (const protozero::exception& error) {
     throw channel.fail(error);
   }
   if (status != ResponseStatus::Ok)
-    throw DrillClientError{status == ResponseStatus::TimedOut ? QRY_TIMEOUT : QRY_FAILURE, ToText(errors)};
-  return answer;
+    throw DrillClientError{status == ResponseStatus::TimedOut ? QRY_TIMEOUT : QRY_FAILURE, ToString(errors)};
+  return payload;
 }
 
 class ServerRows : public Rows {
  public:
   ServerRows(std::shared_ptr<Channel> channel, const PreparedStatement& statement, const StopSignal& stop)
       : m_channel(std::move(channel)), m_stop(stop), m_query(m_channel->startQuery(EncodeQuery(statement))) {}
-  ~ServerRows() override { m_channel->giveUp(*m_query); }
+  ~ServerRows() override { m_channel->abandon(*m_query); }
 
   std::unique_ptr<RecordBatch> next() override {
     m_stop.check();
@@ -153,7 +154,7 @@ class ServerRows : public Rows {
  private:
   const std::shared_ptr<Channel> m_channel;
   const StopSignal& m_stop;
-  const std::shared_ptr<Channel::Exchange> m_query;
+  const std::shared_ptr<Channel::Call> m_query;
 };
 
 }  // namespace
@@ -165,7 +166,7 @@ Server::Server(const Address& address, const ServerOptions& options) {
   ServerConnection server = Connect(address, options, deadline);
   m_info = std::move(server.info);
   m_conversions = std::move(server.conversions);
-  m_channel = std::make_shared<Channel>(std::move(server.transport), ToText(server.endpoint),
+  m_channel = std::make_shared<Channel>(std::move(server.transport), ToString(server.endpoint),
                                         options.configuration.heartbeat);
 }
 
@@ -173,7 +174,8 @@ PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop
   std::string request;
   // The server puts the query in parentheses. A comment on its last line would swallow the closing one.
   protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, sql + '\n');
-  auto statement = Ask<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
+  auto statement =
+      RequestPayload<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
   statement.sql = sql;
   return statement;
 }
@@ -183,28 +185,28 @@ std::unique_ptr<Rows> Server::execute(const PreparedStatement& statement, const 
 }
 
 std::vector<meta::CatalogMetadata> Server::listCatalogs(const NamePatterns& names, const StopSignal& stop) {
-  return Ask<std::vector<meta::CatalogMetadata>>(
+  return RequestPayload<std::vector<meta::CatalogMetadata>>(
       *m_channel, RpcType::GetCatalogs, EncodeFilters(names, Protocol::MetadataRequest::kCatalogFilter),
       stop);
 }
 
 std::vector<meta::SchemaMetadata> Server::listSchemas(const NamePatterns& names, const StopSignal& stop) {
-  return Ask<std::vector<meta::SchemaMetadata>>(
+  return RequestPayload<std::vector<meta::SchemaMetadata>>(
       *m_channel, RpcType::GetSchemas, EncodeFilters(names, Protocol::MetadataRequest::kSchemaFilter), stop);
 }
 
 std::vector<meta::TableMetadata> Server::listTables(const NamePatterns& names, const TableTypes& types,
                                                     const StopSignal& stop) {
-  if (types && types->empty()) return {};  // a server would list all
+  if (types && types->empty()) return {};  // The server would treat an empty list as no filter.
   std::string request = EncodeFilters(names, Protocol::MetadataRequest::kTableFilter);
   protozero::pbf_writer writer(request);
   for (const std::string& type : types.value_or(std::vector<std::string>()))
     writer.add_string(Protocol::MetadataRequest::kTableType, type);
-  return Ask<std::vector<meta::TableMetadata>>(*m_channel, RpcType::GetTables, request, stop);
+  return RequestPayload<std::vector<meta::TableMetadata>>(*m_channel, RpcType::GetTables, request, stop);
 }
 
 std::vector<meta::ColumnMetadata> Server::listColumns(const NamePatterns& names, const StopSignal& stop) {
-  return Ask<std::vector<meta::ColumnMetadata>>(
+  return RequestPayload<std::vector<meta::ColumnMetadata>>(
       *m_channel, RpcType::GetColumns, EncodeFilters(names, Protocol::MetadataRequest::kColumnFilter), stop);
 }
 

@@ -9,7 +9,8 @@
 
 namespace Drill {
 
-/// A Drill server that somebody is connected to.
+/// The backend for a connection to a Drill server. It encodes the requests and decodes the responses, which
+/// its Channel carries. Any thread may call it.
 class Server : public Backend {
  public:
   /// Connects and logs in. Throws a ConnectionFailure.

@@ -18,7 +18,7 @@ void ReadMessage(std::string_view bytes, Conversion& conversion) {
   ReadFields(bytes, Field{kFrom, conversion.from}, Field{kTo, conversion.to});
 }
 
-// What servers do that don't tell.
+// Sets the capabilities that are assumed for a server that doesn't report them.
 void SetDefaults(ServerInfo& info) {
   info.allTablesSelectable = info.catalogAtStart = info.columnAliasing = info.nullPlusNonNullIsNull = true;
   info.catalogSeparator = ".";
@@ -41,10 +41,10 @@ void SetDefaults(ServerInfo& info) {
   info.schemaTerm = "schema";
   info.searchEscape = "\\";
   info.tableTerm = "table";
-  info.subqueries = 2 | 8 | 16;
-  info.dateTimeLiterals = 2 * 0xFFFF;
-  info.outerJoins = 2 * 0x3F;
-  info.unions = 2 * 3;
+  info.subqueries = Subqueries::kCorrelated | Subqueries::kExists | Subqueries::kIn;
+  info.dateTimeLiterals = kAllDateTimeLiterals;
+  info.outerJoins = OuterJoins::kAll & ~OuterJoins::kAllComparisonOperators;
+  info.unions = kUnion | kUnionAll;
 }
 
 const struct {
@@ -63,6 +63,7 @@ const struct {
     {TIMESTAMP, {DATE, TIME, TIMESTAMP, VARCHAR, FIXEDCHAR, VARBINARY}},
 };
 
+// Returns a bit mask in which bit n is set for each enumeration value n.
 std::uint32_t ToFlags(const std::vector<std::int32_t>& numbers) {
   std::uint32_t flags = 0;
   for (const std::int32_t number : numbers) {
@@ -71,19 +72,20 @@ std::uint32_t ToFlags(const std::vector<std::int32_t>& numbers) {
   return flags;
 }
 
-// The protocol counts these from 1, with 0 for unknown ones.
+// Converts a protocol enumeration, which starts at 1, to the library's, which starts at 0. The protocol's 0
+// means unknown and leaves the target unchanged.
 template <class T>
-void SetFromOne(std::int32_t number, T& target) {
+void SetFromOneBased(std::int32_t number, T& target) {
   if (number > 0) target = static_cast<T>(number - 1);
 }
 
 }  // namespace
 
-Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
+Conversions ReadServerMeta(const Message& response, ServerInfo& info) {
   Conversions supported;
   std::string_view meta;
-  if (answer.mode == MessageMode::Response)
-    ReadFields(answer.body, Field{Protocol::Response::kPayload, meta});
+  if (response.mode == MessageMode::Response)
+    ReadFields(response.body, Field{Protocol::Response::kPayload, meta});
   if (meta.empty()) {
     SetDefaults(info);
     for (const auto& [from, targets] : kDefaultConversions) {
@@ -126,10 +128,10 @@ Conversions ReadServerMeta(const Message& answer, ServerInfo& info) {
       Field{kSqlKeywords, info.sqlKeywords}, Field{kStringFunctions, info.stringFunctions},
       Field{kSubqueries, subqueries}, Field{kSystemFunctions, info.systemFunctions},
       Field{kTableTerm, info.tableTerm}, Field{kTransactions, info.transactions}, Field{kUnions, unions});
-  SetFromOne(groupBy, info.groupBy);
-  SetFromOne(identifierCase, info.identifierCase);
-  SetFromOne(quotedIdentifierCase, info.quotedIdentifierCase);
-  SetFromOne(nullCollation, info.nullCollation);
+  SetFromOneBased(groupBy, info.groupBy);
+  SetFromOneBased(identifierCase, info.identifierCase);
+  SetFromOneBased(quotedIdentifierCase, info.quotedIdentifierCase);
+  SetFromOneBased(nullCollation, info.nullCollation);
   if (std::ranges::count(collations, Protocol::kCollateInGroupBy) != 0)
     info.collation = CollationSupport::GroupBy;
   info.unrelatedOrderByColumns = std::ranges::count(orderBy, Protocol::kOrderByUnrelatedColumns) != 0;

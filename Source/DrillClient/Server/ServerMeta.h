@@ -7,10 +7,11 @@
 
 namespace Drill {
 
+/// The pairs of source and target type between which a server can convert.
 using Conversions = std::set<std::pair<MinorType, MinorType>>;
 
-/// Reads what a server says it can do, and which types it converts. If the message has no such answer, it is
-/// what most servers do.
-Conversions ReadServerMeta(const Message& answer, ServerInfo& info);
+/// Stores the capabilities from a GetServerMeta response in `info`, and returns the supported conversions. If
+/// the message holds no capabilities, as with old servers, defaults are used.
+Conversions ReadServerMeta(const Message& response, ServerInfo& info);
 
 }  // namespace Drill

@@ -7,12 +7,12 @@
 namespace Drill {
 namespace {
 
-constexpr char kEmbedded[] = "embedded";  // the host that stands for the embedded databases
+constexpr char kEmbedded[] = "embedded";  // the host name that selects the embedded databases
 
 constexpr const char* kMechanisms[] = {"PLAIN", "KERBEROS", "QORVSASL"};
 
-// Servers get the others.
-constexpr const char* kOwnProperties[] = {
+// The properties that this library consumes. All others are sent to the server.
+constexpr const char* kClientProperties[] = {
     "auth",
     "userName",
     "password",
@@ -45,13 +45,13 @@ Endpoint ParseEndpoint(std::string_view text, const char* defaultPort) {
     throw ConnectionFailure{ConnectionStatus::Failure,
                             "The port of \"" + std::string(text) + "\" must be a number from 1 to 65535."};
   if (endpoint.host.starts_with('[') && endpoint.host.ends_with(']'))
-    endpoint.host = endpoint.host.substr(1, endpoint.host.size() - 2);  // an address of IPv6
+    endpoint.host = endpoint.host.substr(1, endpoint.host.size() - 2);  // an IPv6 address
   return endpoint;
 }
 
 }  // namespace
 
-std::string ToText(const Endpoint& endpoint) { return endpoint.host + ":" + endpoint.port; }
+std::string ToString(const Endpoint& endpoint) { return endpoint.host + ":" + endpoint.port; }
 
 bool Address::isEmbedded() const { return hosts.size() == 1 && hosts[0].host == kEmbedded; }
 
@@ -77,8 +77,8 @@ Address ParseAddress(const std::string& text) {
   return address;
 }
 
-ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration given)
-    : configuration(std::move(given)),
+ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration clientConfiguration)
+    : configuration(std::move(clientConfiguration)),
       usesTls(properties.readFlag("enableTLS", false)),
       tls{properties.find("TLSProtocol").value_or("tlsv12+"), properties.find("certFilePath").value_or(""),
           !properties.readFlag("disableCertVerification", false),
@@ -94,10 +94,11 @@ ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration g
   if (!mechanism.empty() && std::ranges::find(kMechanisms, mechanism) == std::end(kMechanisms))
     throw ConnectionFailure{
         ConnectionStatus::AuthenticationFailure,
-        "There is no authentication \"" + mechanism + "\", only PLAIN, KERBEROS and QORVSASL."};
+        "The authentication mechanism \"" + mechanism + "\" is unknown; use PLAIN, KERBEROS or QORVSASL."};
   for (const auto& [name, value] : properties.getAll()) {
     const auto isName = [&name = name](const char* own) { return EqualsIgnoreCase(own, name); };
-    if (!value.empty() && std::ranges::none_of(kOwnProperties, isName)) forServer.emplace(name, value);
+    if (!value.empty() && std::ranges::none_of(kClientProperties, isName))
+      serverProperties.emplace(name, value);
   }
 }
 

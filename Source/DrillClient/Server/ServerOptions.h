@@ -12,24 +12,26 @@ namespace Drill {
 struct Endpoint {
   std::string host, port;
 };
-std::string ToText(const Endpoint& endpoint);
+std::string ToString(const Endpoint& endpoint);
 
-/// Where a connection leads.
+/// A parsed connection address.
 struct Address {
-  std::vector<Endpoint> hosts;  ///< the server, or those of ZooKeeper
-  std::string clusterPath;      ///< in ZooKeeper, "/drill/drillbits1"; empty for a server
+  std::vector<Endpoint> hosts;  ///< one Drill server, or the members of the ZooKeeper quorum
+  std::string clusterPath;      ///< such as "/drill/drillbits1"; empty for a direct connection
   bool isEmbedded() const;
 };
-/// "local=host:port" or "zk=host:port,host:port/root/id". Throws a ConnectionFailure.
+/// Parses "local=host:port" or "zk=host:port,host:port/root/id". Throws a ConnectionFailure if the address is
+/// invalid.
 Address ParseAddress(const std::string& text);
 
 struct TlsOptions {
-  std::string protocol;         ///< "tlsv12+": this version or a later one; "tlsv12": only this one
-  std::string certificateFile;  ///< of the authorities to trust; empty for those that the system trusts
+  std::string protocol;         ///< "tlsv12" allows only TLS 1.2; "tlsv12+" also allows later versions
+  std::string certificateFile;  ///< the trusted CA certificates; empty for the system's trust store
   bool checksCertificate = true, checksHost = true;
 };
 
-/// What the user properties of a connection say of how to reach a server.
+/// The settings for connecting to a server, read from the user properties. The constructor throws a
+/// ConnectionFailure if a value is invalid.
 struct ServerOptions {
   ServerOptions(const Properties& properties, ClientConfiguration configuration);
 
@@ -37,11 +39,11 @@ struct ServerOptions {
   bool usesTls;
   TlsOptions tls;
   std::string userName, password;
-  std::string mechanism;  ///< by which to log in, "PLAIN"; empty for none
+  std::string mechanism;  ///< the SASL mechanism, such as "PLAIN"; empty for no authentication
   std::string serviceName, serviceHost;
   bool enforcesSaslEncryption;
   bool supportsComplexTypes;
-  std::map<std::string, std::string> forServer;  ///< the other properties
+  std::map<std::string, std::string> serverProperties;  ///< the properties to send in the handshake
 };
 
 }  // namespace Drill

@@ -13,7 +13,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Short enough that the last peer starts when half of the time is left.
+// Returns the delay between two attempts. It is chosen so that the last attempt starts with half of the time
+// left.
 Clock::duration GetHeadStart(std::size_t count, Deadline deadline) {
   static constexpr std::chrono::milliseconds kShortest{5}, kLongest{250};
   const Clock::duration share = (deadline - Clock::now()) / 2 / static_cast<Clock::rep>(count);
@@ -23,7 +24,7 @@ Clock::duration GetHeadStart(std::size_t count, Deadline deadline) {
 }  // namespace
 
 void TimeLimit::check() const {
-  if (isOver()) throw ConnectionFailure{ConnectionStatus::HandshakeTimeout, "No answer arrived in time."};
+  if (isOver()) throw ConnectionFailure{ConnectionStatus::HandshakeTimeout, "No response arrived in time."};
 }
 
 void RunWithin(const TimeLimit& limit, const std::string& timeoutText, std::function<void()> call) {
@@ -67,7 +68,8 @@ RaceResult Race(std::size_t count, Deadline deadline,
     bool isFirst = false;
     try {
       attempt(peer, limit);
-      isFirst = limit.stop.request_stop();  // A later success may have had its socket shut down.
+      isFirst =
+          limit.stop.request_stop();  // Only the first success counts: the stop may shut down other sockets.
     } catch (ConnectionFailure& thrown) {
       failure = std::move(thrown);
     } catch (const std::exception& error) {
@@ -82,7 +84,7 @@ RaceResult Race(std::size_t count, Deadline deadline,
   const Clock::duration headStart = GetHeadStart(count, deadline);
   std::vector<std::thread> threads;
   threads.reserve(count);
-  // The calling thread tries the last peer itself, which is often the only one.
+  // The calling thread tries the last peer itself, so a single peer needs no extra thread.
   std::size_t peer = 0;
   for (; peer + 1 < count && !limit.isOver(); ++peer) {
     std::unique_lock lock(mutex);

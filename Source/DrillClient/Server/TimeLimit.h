@@ -13,18 +13,19 @@ namespace Drill {
 
 using Deadline = std::chrono::steady_clock::time_point;
 
-/// Ends the waits of a connection attempt: at the deadline, or earlier when a stop is requested.
+/// Limits the waits of a connection attempt: they end at the deadline, or earlier if a stop is requested.
+/// Copies share the stop state.
 struct TimeLimit {
   Deadline deadline;
   mutable std::stop_source stop;
 
   bool isOver() const { return stop.stop_requested() || std::chrono::steady_clock::now() >= deadline; }
-  /// Throws a ConnectionFailure with the status HandshakeTimeout if the time is over.
+  /// Throws a ConnectionFailure with the status HandshakeTimeout if the limit has been reached.
   void check() const;
 };
 
-/// Runs a blocking call that has no time-out of its own on another thread, and passes its exceptions on. If
-/// the time is over first, this throws a time-out with the given text and leaves the thread running, so
+/// Runs a blocking call that has no timeout of its own on another thread, and rethrows its exceptions. If the
+/// limit is reached first, throws a ConnectionFailure with `timeoutText` and leaves the thread running, so
 /// `call` must own everything that it uses.
 void RunWithin(const TimeLimit& limit, const std::string& timeoutText, std::function<void()> call);
 
@@ -33,10 +34,10 @@ struct RaceResult {
   std::vector<ConnectionFailure> failures;
 };
 
-/// Calls `attempt` for the peers 0 to count - 1 until a call returns without an exception. Each peer gets a
-/// short head start before the next is tried concurrently, so a slow peer has the time until the deadline and
-/// a silent one doesn't use it up. An attempt can end the race by requesting a stop. There must be at least
-/// one peer. All attempts have ended when this function returns.
+/// Calls `attempt` for the peers 0 to count - 1 until one call returns without an exception. Each attempt
+/// gets a short head start before the next one starts concurrently. A slow peer can thus use all the time
+/// until the deadline, and a silent peer doesn't block the others. An attempt can end the race by requesting
+/// a stop. `count` must be at least 1. All attempts have ended when this function returns.
 RaceResult Race(std::size_t count, Deadline deadline,
                 const std::function<void(std::size_t peer, const TimeLimit&)>& attempt);
 

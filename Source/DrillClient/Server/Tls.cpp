@@ -14,11 +14,11 @@ namespace {
   throw ConnectionFailure{ConnectionStatus::HandshakeFailure, text};
 }
 
-struct Protocol {
+struct VersionRange {
   std::string_view name;
-  int lowest, highest;
+  int lowest, highest;  // A `highest` of 0 means no upper limit.
 };
-constexpr Protocol kProtocols[] = {
+constexpr VersionRange kVersionRanges[] = {
     {"tlsv1+", TLS1_VERSION, 0},
     {"tlsv11+", TLS1_1_VERSION, 0},
     {"tlsv12+", TLS1_2_VERSION, 0},
@@ -29,9 +29,9 @@ constexpr Protocol kProtocols[] = {
     {"tlsv13", TLS1_3_VERSION, TLS1_3_VERSION},
 };
 
-const Protocol& FindProtocol(const std::string& name) {
+const VersionRange& FindVersionRange(const std::string& name) {
   std::string valid;
-  for (const Protocol& protocol : kProtocols) {
+  for (const VersionRange& protocol : kVersionRanges) {
     if (protocol.name == name) return protocol;
     if (protocol.highest != 0) valid += (valid.empty() ? "" : ", ") + std::string(protocol.name);
   }
@@ -39,13 +39,13 @@ const Protocol& FindProtocol(const std::string& name) {
                           "TLSProtocol can't be \"" + name + "\"; use one of " + valid + "."};
 }
 
-struct Free {
+struct OpenSslDeleter {
   void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
   void operator()(SSL* connection) const { SSL_free(connection); }
 };
 
-// Empties the thread's queue of OpenSSL errors at both ends of a scope. SSL_get_error needs an empty queue,
-// here as well as in the application's own use of OpenSSL.
+// Clears the thread's OpenSSL error queue on entering and leaving a scope. SSL_get_error needs an empty
+// queue, both here and in the application's own use of OpenSSL.
 struct ErrorQueueGuard {
   ErrorQueueGuard() { ERR_clear_error(); }
   ~ErrorQueueGuard() { ERR_clear_error(); }
@@ -64,9 +64,9 @@ void AllowOldVersions(SSL_CTX* context) {
   });
 }
 
-std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
-  const Protocol& protocol = FindProtocol(options.protocol);
-  std::unique_ptr<SSL_CTX, Free> context(SSL_CTX_new(TLS_client_method()));
+std::unique_ptr<SSL_CTX, OpenSslDeleter> MakeContext(const TlsOptions& options) {
+  const VersionRange& protocol = FindVersionRange(options.protocol);
+  std::unique_ptr<SSL_CTX, OpenSslDeleter> context(SSL_CTX_new(TLS_client_method()));
   if (!context) throw std::bad_alloc();
   SSL_CTX_set_min_proto_version(context.get(), protocol.lowest);
   SSL_CTX_set_max_proto_version(context.get(), protocol.highest);
@@ -84,27 +84,29 @@ std::unique_ptr<SSL_CTX, Free> MakeContext(const TlsOptions& options) {
   return context;
 }
 
-// OpenSSL reads and writes memory here. The socket stays with those who know about threads and signals.
-class TlsLayer : public Layer {
+// Runs TLS over memory buffers. OpenSSL never touches the socket, so Socket and Transport stay in control of
+// blocking, locking and SIGPIPE.
+class TlsLayer : public EncryptionLayer {
  public:
   TlsLayer(SSL_CTX* context, const std::string& host, bool checksHost)
       : m_tls(SSL_new(context)), m_received(BIO_new(BIO_s_mem())), m_toSend(BIO_new(BIO_s_mem())) {
     if (!m_tls || m_received == nullptr || m_toSend == nullptr) throw std::bad_alloc();
     SSL_set_bio(m_tls.get(), m_received, m_toSend);
     SSL_set_connect_state(m_tls.get());
-    X509_VERIFY_PARAM* const rules = SSL_get0_param(m_tls.get());
-    const bool isAddress = X509_VERIFY_PARAM_set1_ip_asc(rules, host.c_str()) == 1;
+    X509_VERIFY_PARAM* const parameters = SSL_get0_param(m_tls.get());
+    const bool isAddress = X509_VERIFY_PARAM_set1_ip_asc(parameters, host.c_str()) == 1;
     if (!isAddress) SSL_set_tlsext_host_name(m_tls.get(), host.c_str());
     if (!checksHost) {
-      X509_VERIFY_PARAM_set1_ip(rules, nullptr, 0);
+      X509_VERIFY_PARAM_set1_ip(parameters, nullptr, 0);
     } else if (!isAddress &&
-               (host.empty() || X509_VERIFY_PARAM_set1_host(rules, host.data(), host.size()) != 1)) {
+               (host.empty() || X509_VERIFY_PARAM_set1_host(parameters, host.data(), host.size()) != 1)) {
       Fail("The host name can't be compared with a certificate.");
     }
   }
 
-  /// Goes on agreeing on keys. False if the server has to answer first.
-  bool agree() {
+  /// Advances the TLS handshake. Returns true when it is complete, and false if it needs more input from the
+  /// server.
+  bool continueHandshake() {
     const ErrorQueueGuard guard;
     const int result = SSL_do_handshake(m_tls.get());
     if (result == 1) return true;
@@ -126,21 +128,21 @@ class TlsLayer : public Layer {
     const ErrorQueueGuard guard;
     std::size_t written = 0;
     if (!plain.empty() && SSL_write_ex(m_tls.get(), plain.data(), plain.size(), &written) != 1)
-      throw ConnectionLost("its encryption is broken");
+      throw ConnectionLost("a TLS error occurred");
     return takeOutput();
   }
 
-  std::string decode(std::string_view coded) override {
+  std::string decode(std::string_view encoded) override {
     // OpenSSL reads nothing after the server's closing alert, so further bytes would pile up.
     if ((SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0)
       throw ConnectionLost("the server hung up");
-    receive(coded);
+    receive(encoded);
     const ErrorQueueGuard guard;
     std::string plain;
     std::array<char, 16 << 10> part;
     std::size_t size = 0;
     while (SSL_read_ex(m_tls.get(), part.data(), part.size(), &size) == 1) plain.append(part.data(), size);
-    if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("its encryption is broken");
+    if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("a TLS error occurred");
     return plain;
   }
 
@@ -148,7 +150,7 @@ class TlsLayer : public Layer {
   [[noreturn]] void fail() const;
   [[noreturn]] void refuseCertificate() const;
 
-  const std::unique_ptr<SSL, Free> m_tls;
+  const std::unique_ptr<SSL, OpenSslDeleter> m_tls;
   BIO* const m_received;
   BIO* const m_toSend;
 };
@@ -160,19 +162,19 @@ void TlsLayer::fail() const {
       refuseCertificate();
     case SSL_R_UNSUPPORTED_PROTOCOL:
     case SSL_R_TLSV1_ALERT_PROTOCOL_VERSION:
-      Fail("[30026] The server speaks no version of TLS that this connection may use.");
+      Fail("[30026] The server supports none of the TLS versions that this connection allows.");
     case SSL_R_WRONG_VERSION_NUMBER:
-      Fail("The server doesn't speak TLS: connect without it (SSL=0), or to another port.");
+      Fail("The server doesn't use TLS; set SSL=0 or check the port.");
     default: {
       const char* const text = ERR_reason_error_string(error);
-      Fail(std::string("TLS failed: ") + (text == nullptr ? "no reason is given" : text) + ".");
+      Fail(std::string("TLS failed: ") + (text == nullptr ? "OpenSSL gave no reason" : text) + ".");
     }
   }
 }
 
 void TlsLayer::refuseCertificate() const {
-  const long verdict = SSL_get_verify_result(m_tls.get());
-  switch (verdict) {
+  const long verifyResult = SSL_get_verify_result(m_tls.get());
+  switch (verifyResult) {
     case X509_V_ERR_HOSTNAME_MISMATCH:
     case X509_V_ERR_IP_ADDRESS_MISMATCH:
       Fail("[30027] The server's certificate is for another host.");
@@ -181,28 +183,28 @@ void TlsLayer::refuseCertificate() const {
     case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
     case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
     case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
-      Fail("[30028] The server's certificate is from an unknown authority.");
+      Fail("[30028] The server's certificate was issued by an unknown certificate authority.");
     default:
-      Fail(std::string("The server's certificate isn't valid: ") + X509_verify_cert_error_string(verdict) +
-           ".");
+      Fail(std::string("The server's certificate isn't valid: ") +
+           X509_verify_cert_error_string(verifyResult) + ".");
   }
 }
 
 }  // namespace
 
-void CheckTlsProtocol(const TlsOptions& options) { FindProtocol(options.protocol); }
+void CheckTlsProtocol(const TlsOptions& options) { FindVersionRange(options.protocol); }
 
-std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
-                                const TimeLimit& limit) {
+std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
+                                          const TimeLimit& limit) {
   // Without this option, exit() would free what the library's threads still use.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const ErrorQueueGuard guard;
   const auto context = MakeContext(options);
   auto layer = std::make_unique<TlsLayer>(context.get(), host, options.checksHost);
-  bool hasAnswered = false;
+  bool hasResponded = false;
   try {
     for (;;) {
-      const bool isDone = layer->agree();
+      const bool isDone = layer->continueHandshake();
       const std::string output = layer->takeOutput();
       for (std::string_view left = output; !left.empty(); left.remove_prefix(socket.send(left)))
         socket.wait(POLLOUT, limit);
@@ -211,14 +213,14 @@ std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const T
       std::array<char, 16 << 10> input;
       const std::size_t size = socket.receive(input);
       layer->receive({input.data(), size});
-      hasAnswered = hasAnswered || size != 0;
+      hasResponded = hasResponded || size != 0;
     }
   } catch (const ConnectionLost& lost) {
-    if (!hasAnswered)
+    if (!hasResponded)
       Fail(
-          "The server hung up when TLS began, as it does without TLS or with other versions of it: connect "
-          "without it (SSL=0), or to another port.");
-    Fail(std::string("[30007] The connection was lost while TLS began: ") + lost.what() + ".");
+          "The server hung up at the start of the TLS handshake. If it doesn't use TLS, set SSL=0; otherwise "
+          "check the TLS version and the port.");
+    Fail(std::string("[30007] The connection was lost during the TLS handshake: ") + lost.what() + ".");
   }
 }
 

@@ -7,12 +7,12 @@
 
 namespace Drill {
 
-/// Throws a ConnectionFailure if the options name no version of TLS.
+/// Throws a ConnectionFailure if `options.protocol` isn't a known TLS version.
 void CheckTlsProtocol(const TlsOptions& options);
 
-/// Agrees on keys with the server, and leaves the layer that encrypts. Throws a ConnectionFailure, whose text
-/// begins with a code if it has one: "[30028] ...".
-std::unique_ptr<Layer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
-                                const TimeLimit& limit);
+/// Performs the TLS handshake and returns the layer that encrypts the connection. Throws a ConnectionFailure,
+/// whose message begins with a code if the driver has a message of its own for the failure: "[30028] ...".
+std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
+                                          const TimeLimit& limit);
 
 }  // namespace Drill

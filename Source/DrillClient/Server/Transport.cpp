@@ -22,7 +22,7 @@ std::string DescribeError(int error) { return std::generic_category().message(er
 
 using Addresses = std::shared_ptr<const addrinfo>;
 
-// Returns the error of getaddrinfo.
+// Calls getaddrinfo and returns its error code.
 int LookUp(const Endpoint& endpoint, int flags, Addresses& addresses) {
   addrinfo hints{}, *found = nullptr;
   hints.ai_socktype = SOCK_STREAM;
@@ -33,11 +33,11 @@ int LookUp(const Endpoint& endpoint, int flags, Addresses& addresses) {
 }
 
 Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
-  // The resolver would stop at the NUL, and so reach another host than the one that is named.
+  // The resolver would stop at the NUL, and so resolve a different host name.
   if (endpoint.host.find('\0') != endpoint.host.npos)
     throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
   const auto addresses = std::make_shared<Addresses>();
-  // Addresses and localhost need no name server, and so no thread.
+  // Numeric addresses and localhost resolve without a name server, so they need no thread for the time limit.
   if (LookUp(endpoint, endpoint.host == "localhost" ? 0 : AI_NUMERICHOST, *addresses) == 0) return *addresses;
   RunWithin(
       limit, "The name server didn't resolve \"" + endpoint.host + "\" in time.", [endpoint, addresses] {
@@ -49,15 +49,16 @@ Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
   return *addresses;
 }
 
-// Returns false if the time is over, even if the socket is ready: a peer can keep it ready for ever.
+// Returns false once the time limit is reached, even if the socket is ready, because a peer could keep it
+// ready forever.
 bool WaitFor(int descriptor, short events, const TimeLimit& limit) {
   const std::stop_callback interrupt(limit.stop.get_token(),
                                      [descriptor] { shutdown(descriptor, SHUT_RDWR); });
-  pollfd end{descriptor, events, 0};
-  return PollUntil({&end, 1}, limit.deadline) && !limit.isOver();
+  pollfd entry{descriptor, events, 0};
+  return PollUntil({&entry, 1}, limit.deadline) && !limit.isOver();
 }
 
-// Returns a connected socket, or -1 and the error.
+// Returns a connected socket. On failure, returns -1 and sets `error`.
 int Connect(const addrinfo& address, const TimeLimit& limit, int& error) {
   const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   if (descriptor < 0) {
@@ -82,13 +83,13 @@ int Connect(const addrinfo& address, const TimeLimit& limit, int& error) {
 
 }  // namespace
 
-bool PollUntil(std::span<pollfd> ends, Deadline deadline) {
+bool PollUntil(std::span<pollfd> descriptors, Deadline deadline) {
   using std::chrono::milliseconds;
-  static constexpr milliseconds kLongest = std::chrono::hours(1);
+  static constexpr milliseconds kMaxPollTime = std::chrono::hours(1);
   for (;;) {
     const auto left = std::chrono::ceil<milliseconds>(deadline - std::chrono::steady_clock::now());
-    const auto time = static_cast<int>(std::clamp(left, milliseconds(0), kLongest).count());
-    if (poll(ends.data(), ends.size(), time) > 0) return true;
+    const auto time = static_cast<int>(std::clamp(left, milliseconds(0), kMaxPollTime).count());
+    if (poll(descriptors.data(), descriptors.size(), time) > 0) return true;
     if (left.count() <= 0) return false;
   }
 }
@@ -96,22 +97,23 @@ bool PollUntil(std::span<pollfd> ends, Deadline deadline) {
 Socket::Socket(const Endpoint& endpoint, const TimeLimit& limit) {
   const Addresses addresses = Resolve(endpoint, limit);
   int left = 0, error = 0;
-  for (const addrinfo* one = addresses.get(); one != nullptr; one = one->ai_next) ++left;
-  for (const addrinfo* one = addresses.get(); one != nullptr && m_descriptor < 0; one = one->ai_next) {
-    // An address that doesn't answer leaves time for the others.
+  for (const addrinfo* address = addresses.get(); address != nullptr; address = address->ai_next) ++left;
+  for (const addrinfo* address = addresses.get(); address != nullptr && m_descriptor < 0;
+       address = address->ai_next) {
+    // Each address gets a share of the remaining time, so that a silent one can't use it all.
     const auto now = std::chrono::steady_clock::now();
-    m_descriptor = Connect(*one, {now + (limit.deadline - now) / left--, limit.stop}, error);
+    m_descriptor = Connect(*address, {now + (limit.deadline - now) / left--, limit.stop}, error);
   }
   if (m_descriptor < 0)
     throw ConnectionFailure{
         error == ETIMEDOUT ? ConnectionStatus::HandshakeTimeout : ConnectionStatus::Failure,
-        ToText(endpoint) + " can't be reached: " + DescribeError(error) + "."};
+        ToString(endpoint) + " can't be reached: " + DescribeError(error) + "."};
 }
 
 Socket::~Socket() { close(m_descriptor); }
 
-std::size_t Socket::receive(std::span<char> room) {
-  const ssize_t size = recv(m_descriptor, room.data(), room.size(), 0);
+std::size_t Socket::receive(std::span<char> buffer) {
+  const ssize_t size = recv(m_descriptor, buffer.data(), buffer.size(), 0);
   if (size > 0) return size;
   if (size == 0) throw ConnectionLost("the server hung up");
   if (errno == EAGAIN || errno == EINTR) return 0;
@@ -131,7 +133,7 @@ void Socket::wait(short events, const TimeLimit& limit) {
 
 void Socket::shutDown() { shutdown(m_descriptor, SHUT_RDWR); }
 
-void Transport::addLayer(std::unique_ptr<Layer> layer) {
+void Transport::addLayer(std::unique_ptr<EncryptionLayer> layer) {
   if (!m_input.isEmpty() || m_decodedAt != m_decoded.size())
     throw ConnectionLost("unexpected bytes arrived before the encryption began");
   m_layers.push_back(std::move(layer));
@@ -145,7 +147,7 @@ bool Transport::send(std::string_view message) {
   } catch (const ConnectionLost& lost) {
     Log(LogLevel::Error, lost.what());
     m_socket->shutDown();
-    bytes.clear();  // They aren't encrypted.
+    bytes.clear();  // Never send bytes that weren't encrypted.
   }
   m_output += bytes;
   return sendOutput();
@@ -171,14 +173,14 @@ bool Transport::sendOutput() {
 
 bool Transport::receive() {
   if (m_layers.empty()) {
-    const std::size_t size = m_socket->receive(m_input.getRoom());
+    const std::size_t size = m_socket->receive(m_input.getFreeSpace());
     m_input.add(size);
     return size != 0;
   }
-  std::array<char, 64 << 10> coded;
-  const std::size_t size = m_socket->receive(coded);
+  std::array<char, 64 << 10> encoded;
+  const std::size_t size = m_socket->receive(encoded);
   if (size == 0) return false;
-  std::string bytes(coded.data(), size);
+  std::string bytes(encoded.data(), size);
   const std::lock_guard lock(m_mutex);
   for (const auto& layer : m_layers) bytes = layer->decode(bytes);
   m_decoded = std::move(bytes);
@@ -190,17 +192,17 @@ std::optional<Message> Transport::next() {
   for (;;) {
     std::optional<Message> message = m_input.next();
     if (message || m_decodedAt == m_decoded.size()) return message;
-    const std::span<char> room = m_input.getRoom();
-    const std::size_t size = std::min(room.size(), m_decoded.size() - m_decodedAt);
-    std::memcpy(room.data(), m_decoded.data() + m_decodedAt, size);
+    const std::span<char> buffer = m_input.getFreeSpace();
+    const std::size_t size = std::min(buffer.size(), m_decoded.size() - m_decodedAt);
+    std::memcpy(buffer.data(), m_decoded.data() + m_decodedAt, size);
     m_input.add(size);
     m_decodedAt += size;
   }
 }
 
-Message Transport::ask(RpcType type, std::string_view body, const TimeLimit& limit) {
-  static constexpr std::int32_t kId = 1;  // only one request at a time
-  static constexpr std::size_t kLongestAnswer = 4 << 20;
+Message Transport::sendAndWait(RpcType type, std::string_view body, const TimeLimit& limit) {
+  static constexpr std::int32_t kId = 1;  // Only one request is pending at a time.
+  static constexpr std::size_t kMaxResponseSize = 4 << 20;
   send(EncodeMessage(MessageMode::Request, kId, type, body));
   for (;;) {
     while (std::optional<Message> message = next()) {
@@ -208,8 +210,8 @@ Message Transport::ask(RpcType type, std::string_view body, const TimeLimit& lim
         send(EncodeMessage(MessageMode::Pong, message->id, RpcType::Handshake, Acknowledgement()));
       if (message->mode == MessageMode::Response || message->mode == MessageMode::Failure) return *message;
     }
-    if (m_input.getIncompleteSize() > kLongestAnswer) throw DamagedMessage();
-    // Reading while the peer takes no output would let pongs pile up.
+    if (m_input.getIncompleteSize() > kMaxResponseSize) throw DamagedMessage();
+    // Flush before reading more, or a peer that pings without reading would make the pongs pile up.
     while (!flush()) m_socket->wait(POLLOUT, limit);
     m_socket->wait(POLLIN, limit);
     receive();

@@ -17,7 +17,7 @@
 
 namespace Drill {
 
-/// The other side hung up, or can't be reached any more.
+/// The exception for a connection that the peer has closed or that has become unusable.
 class ConnectionLost : public std::exception {
  public:
   explicit ConnectionLost(std::string reason) : m_reason(std::move(reason)) {}
@@ -27,37 +27,44 @@ class ConnectionLost : public std::exception {
   std::string m_reason;
 };
 
-/// Waits for any of them; false if the time is over before.
-bool PollUntil(std::span<pollfd> ends, Deadline deadline);
+/// Waits for an event on any of the descriptors. Returns false if the deadline passes first.
+bool PollUntil(std::span<pollfd> descriptors, Deadline deadline);
 
-/// Bytes to and from another machine, without waiting except in wait(). Throws ConnectionLost.
+/// A non-blocking TCP socket. Only the constructor and wait() block; receive() and send() throw
+/// ConnectionLost on failure.
 class Socket {
  public:
-  /// Tries all addresses of the host. Throws a ConnectionFailure if none answers in time.
+  /// Connects to the first address of the host that accepts the connection. Throws a ConnectionFailure if
+  /// none does in time.
   Socket(const Endpoint& endpoint, const TimeLimit& limit);
   ~Socket();
   Socket(const Socket&) = delete;
   Socket& operator=(const Socket&) = delete;
 
   int getDescriptor() const { return m_descriptor; }
-  std::size_t receive(std::span<char> room);        ///< 0 if nothing has come
-  std::size_t send(std::string_view bytes);         ///< how many it could take
-  void wait(short events, const TimeLimit& limit);  ///< for POLLIN or POLLOUT; throws a ConnectionFailure
+  /// Returns the number of bytes received, which is 0 if none are available.
+  std::size_t receive(std::span<char> buffer);
+  /// Returns the number of bytes sent, which may be fewer than were given.
+  std::size_t send(std::string_view bytes);
+  /// Waits for POLLIN or POLLOUT. Throws a ConnectionFailure when the time limit is reached.
+  void wait(short events, const TimeLimit& limit);
   void shutDown();
 
  private:
   int m_descriptor = -1;
 };
 
-/// Changes bytes on their way and back. One thread at a time.
-class Layer {
+/// Encrypts outgoing and decrypts incoming bytes, with TLS or SASL. A layer isn't thread-safe; the Transport
+/// that owns it serializes the calls. Both functions throw ConnectionLost on failure.
+class EncryptionLayer {
  public:
-  virtual ~Layer() = default;
+  virtual ~EncryptionLayer() = default;
   virtual std::string encode(std::string_view plain) = 0;
-  virtual std::string decode(std::string_view coded) = 0;
+  virtual std::string decode(std::string_view encoded) = 0;
 };
 
-/// Messages to and from a server. Any thread may send; one receives.
+/// Sends and receives messages over a socket and its encryption layers. Any thread may send, but only one
+/// thread may receive. After the login, a Channel owns the transport.
 class Transport {
  public:
   explicit Transport(std::unique_ptr<Socket> socket) : m_socket(std::move(socket)) {}
@@ -65,31 +72,33 @@ class Transport {
   Socket& getSocket() { return *m_socket; }
   /// Passes all further bytes through the layer. Throws ConnectionLost if received bytes are still unread,
   /// because the layer hasn't authenticated them.
-  void addLayer(std::unique_ptr<Layer> layer);
+  void addLayer(std::unique_ptr<EncryptionLayer> layer);
 
-  /// Sends what the socket takes, and keeps the rest for flush(). What a lost connection doesn't take any
-  /// more is dropped: whoever receives will hear of it. False if something is left.
+  /// Sends as much of the message as the socket accepts, and buffers the rest. Returns false if bytes remain
+  /// for flush(). On a lost connection the bytes are dropped, and receive() reports the loss.
   bool send(std::string_view message);
+  /// Sends buffered bytes without blocking. Returns false if some remain.
   bool flush();
 
-  /// Takes what has come, without waiting; false if there is nothing. Throws ConnectionLost. All messages
-  /// have to be taken out before.
+  /// Reads the available bytes without blocking, and returns false if there are none. Call it only after
+  /// next() has returned nullopt. Throws ConnectionLost.
   bool receive();
-  /// The next message that is whole.
+  /// Returns the next complete message, or nullopt if more bytes are needed.
   std::optional<Message> next();
 
-  /// Sends a request and waits for its answer; only while connecting.
-  Message ask(RpcType type, std::string_view body, const TimeLimit& limit);
+  /// Sends a request and waits for its response. This is only for the handshake and the login, before a
+  /// Channel reads the socket.
+  Message sendAndWait(RpcType type, std::string_view body, const TimeLimit& limit);
 
  private:
   bool sendOutput();
 
   const std::unique_ptr<Socket> m_socket;
   MessageAssembler m_input;
-  std::string m_decoded;  // and not in m_input yet, from m_decodedAt on
+  std::string m_decoded;  // decrypted bytes; those from m_decodedAt on aren't in m_input yet
   std::size_t m_decodedAt = 0;
-  std::mutex m_mutex;  // for what follows
-  std::vector<std::unique_ptr<Layer>> m_layers;
+  std::mutex m_mutex;  // guards the members below
+  std::vector<std::unique_ptr<EncryptionLayer>> m_layers;
   std::string m_output;
 };
 

@@ -9,10 +9,11 @@
 namespace Drill {
 namespace {
 
-constexpr std::int64_t kDay = 86'400'000;
-constexpr std::int64_t kDaysPerMonth = 30;  // as the server counts where it has to
+constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
+constexpr std::int64_t kDaysPerMonth = 30;  // the value that Drill uses to convert months to days
 
-// The decimal digits of a two's complement integer, without its sign; nullopt if there are far too many.
+// Returns the decimal digits of a two's complement integer without the sign, or nullopt if there are far more
+// than kMaxDecimalDigits.
 std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
   // The number is built in groups of 16 digits, the lowest first. A group times 256 fits into 64 bits.
   static constexpr std::size_t kGroupDigits = 16;
@@ -40,12 +41,12 @@ std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
   return digits;
 }
 
-// "3 10:20:30.500", for what isn't negative.
-std::string DaysToText(std::int64_t milliseconds) {
+// Formats a duration that isn't negative: "3 10:20:30.500".
+std::string DaysToString(std::int64_t milliseconds) {
   char text[64];
-  const std::int64_t seconds = milliseconds % kDay / 1000;
+  const std::int64_t seconds = milliseconds % kMillisecondsPerDay / 1000;
   const int size = std::snprintf(text, sizeof(text), "%lld %02d:%02d:%02d.%03d",
-                                 static_cast<long long>(milliseconds / kDay),
+                                 static_cast<long long>(milliseconds / kMillisecondsPerDay),
                                  static_cast<int>(seconds / 3600), static_cast<int>(seconds / 60 % 60),
                                  static_cast<int>(seconds % 60), static_cast<int>(milliseconds % 1000));
   return {text, static_cast<std::size_t>(size)};
@@ -69,7 +70,7 @@ void AppendUtf8(std::string& text, std::uint32_t character) {
 
 }  // namespace
 
-std::optional<std::string> DecimalToText(std::string_view bytes, std::int32_t scale) {
+std::optional<std::string> DecimalToString(std::string_view bytes, std::int32_t scale) {
   const bool isNegative = !bytes.empty() && (bytes[0] & 0x80) != 0;
   std::optional<std::string> text = ToDigits(bytes, isNegative);
   const auto fraction = static_cast<std::size_t>(std::max(scale, 0));
@@ -82,7 +83,7 @@ std::optional<std::string> DecimalToText(std::string_view bytes, std::int32_t sc
   return text;
 }
 
-std::string Utf16ToText(std::string_view bytes) {
+std::string Utf16ToUtf8(std::string_view bytes) {
   static constexpr std::uint32_t kReplacement = 0xFFFD;
   const bool isLittleEndian = bytes.starts_with("\xFF\xFE");
   if (isLittleEndian || bytes.starts_with("\xFE\xFF")) bytes.remove_prefix(2);
@@ -107,24 +108,26 @@ std::string Utf16ToText(std::string_view bytes) {
   return text;
 }
 
-std::string YearIntervalToText(std::int64_t months) {
+std::string YearIntervalToString(std::int64_t months) {
   const std::int64_t size = std::abs(months);
   return (months < 0 ? "-" : "") + std::to_string(size / 12) + "-" + std::to_string(size % 12);
 }
 
-std::string DayIntervalToText(std::int64_t days, std::int64_t milliseconds) {
-  const std::int64_t all = days * kDay + milliseconds;
-  return (all < 0 ? "-" : "") + DaysToText(std::abs(all));
+std::string DayIntervalToString(std::int64_t days, std::int64_t milliseconds) {
+  const std::int64_t all = days * kMillisecondsPerDay + milliseconds;
+  return (all < 0 ? "-" : "") + DaysToString(std::abs(all));
 }
 
-std::string IntervalToText(std::int64_t months, std::int64_t days, std::int64_t milliseconds) {
-  std::int64_t rest = days * kDay + milliseconds;
-  if ((months < 0 && rest > 0) || (months > 0 && rest < 0)) {  // one sign has to do for all
-    rest += months * kDaysPerMonth * kDay;
+std::string IntervalToString(std::int64_t months, std::int64_t days, std::int64_t milliseconds) {
+  std::int64_t rest = days * kMillisecondsPerDay + milliseconds;
+  // The string has only one sign, so the months are converted to days if the signs differ.
+  if ((months < 0 && rest > 0) || (months > 0 && rest < 0)) {
+    rest += months * kDaysPerMonth * kMillisecondsPerDay;
     months = 0;
   }
   const bool isNegative = months < 0 || rest < 0;
-  return (isNegative ? "-" : "") + YearIntervalToText(std::abs(months)) + "-" + DaysToText(std::abs(rest));
+  return (isNegative ? "-" : "") + YearIntervalToString(std::abs(months)) + "-" +
+         DaysToString(std::abs(rest));
 }
 
 }  // namespace Drill

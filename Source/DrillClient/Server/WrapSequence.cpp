@@ -10,7 +10,8 @@ namespace {
 
 constexpr std::size_t kLengthSize = 4, kHeaderSize = 16;
 constexpr std::string_view kTokenId = "\x05\x04";
-// An old token has a tag and a length of one byte each, then the OID of Kerberos and its token id (RFC 1964).
+// A token in the old format (RFC 1964) starts with a tag byte and a length byte, followed by the Kerberos OID
+// and the token id.
 constexpr std::size_t kOldOidOffset = 2;
 constexpr std::string_view kOldOidAndTokenId = "\x06\x09\x2a\x86\x48\x86\xf7\x12\x01\x02\x02\x02\x01";
 
@@ -20,8 +21,9 @@ std::uint32_t ReadBigEndian(std::string_view bytes) {
   return number;
 }
 
-// Returns the lower half of the token's 64-bit number, because Java counts with 32 bits. Kerberos would also
-// accept a token in the framing of old ones, which an attacker could add to move the number.
+// Returns the lower half of the token's 64-bit sequence number, because the server's Java runtime counts with
+// 32 bits. Tokens with the old framing are rejected: Kerberos would accept them, so an attacker could add
+// that framing to shift the position of the number.
 std::uint32_t ReadNumber(std::string_view token) {
   if (token.size() < kHeaderSize || !token.starts_with(kTokenId)) throw DamagedMessage();
   return ReadBigEndian(token.substr(kHeaderSize - sizeof(std::uint32_t), sizeof(std::uint32_t)));

@@ -12,18 +12,19 @@ namespace Drill {
 /// tokens. Without this check, an attacker could remove batches from a result.
 class WrapSequence {
  public:
-  /// Starts behind the server's last token of the login. Returns nothing for the tokens of RC4 and DES keys,
-  /// whose numbers are encrypted. Throws a DamagedMessage if the token has neither format.
+  /// Starts the sequence after the server's last login token. Returns nullopt for the token format of RC4 and
+  /// DES keys, whose sequence numbers are encrypted. Throws a DamagedMessage if the format is unknown.
   static std::optional<WrapSequence> startAfter(std::string_view token);
 
-  /// Reads the next bytes of the stream. Throws ConnectionLost if a token is out of sequence.
+  /// Checks the next bytes of the stream. Throws ConnectionLost if a token is out of sequence, and a
+  /// DamagedMessage if it is malformed.
   void check(std::string_view bytes);
 
  private:
   explicit WrapSequence(std::uint32_t number) : m_number(number) {}
 
-  std::uint32_t m_number;      // of the last token
-  std::size_t m_bodyLeft = 0;  // bytes of the last token that haven't arrived yet
+  std::uint32_t m_number;      // the sequence number of the current token
+  std::size_t m_bodyLeft = 0;  // bytes of the current token that haven't arrived yet
   std::string m_prefix;        // the next token's length and header, as far as they have arrived
 };
 

@@ -12,8 +12,8 @@
 namespace Drill {
 namespace {
 
-constexpr std::size_t kLongestAnswer = 4 << 20;  // ZooKeeper itself allows a quarter of that
-constexpr std::size_t kLongestHostName = 255;
+constexpr std::size_t kMaxResponseSize = 4 << 20;  // four times ZooKeeper's own default limit
+constexpr std::size_t kMaxHostNameLength = 255;
 
 enum class Operation : std::int32_t { GetData = 4, GetChildren = 8, Close = -11 };
 enum class ErrorCode : std::int32_t { None = 0, NoNode = -101, NotAuthorized = -102 };
@@ -31,10 +31,11 @@ void Append(std::string& bytes, std::string_view text) {
   bytes += text;
 }
 
-// Takes an answer apart from its beginning. Throws a DamagedMessage when it ends too soon.
-class Answer {
+// Reads the big-endian fields of a ZooKeeper response in order. Throws a DamagedMessage if the response is
+// too short.
+class Response {
  public:
-  explicit Answer(std::string bytes) : m_bytes(std::move(bytes)) {}
+  explicit Response(std::string bytes) : m_bytes(std::move(bytes)) {}
 
   std::string_view take(std::size_t size) {
     if (m_bytes.size() - m_at < size) throw DamagedMessage();
@@ -46,24 +47,27 @@ class Answer {
     for (const char byte : take(4)) number = number << 8 | static_cast<unsigned char>(byte);
     return static_cast<std::int32_t>(number);
   }
-  std::string_view takeText() { return take(std::max(takeNumber(), 0)); }
+  std::string_view takeString() { return take(std::max(takeNumber(), 0)); }
 
  private:
   std::string m_bytes;
   std::size_t m_at = 0;
 };
 
-// A session with one of the quorum's servers.
+// A session with one member of the quorum. Only the few requests that are needed to list Drill's servers are
+// implemented.
 class ZooKeeper {
  public:
   ZooKeeper(const Endpoint& server, const TimeLimit& limit) : m_socket(server, limit), m_limit(limit) {
-    static constexpr std::int32_t kSessionTimeout = 10'000;
+    static constexpr std::int32_t kProtocolVersion = 0, kSessionTimeoutMs = 10'000;
+    static constexpr std::int64_t kLastTransactionSeen = 0, kNewSession = 0;
+    static constexpr std::size_t kSessionPasswordSize = 16;
     std::string request;
-    Append(request, std::int32_t{0});
-    Append(request, std::int64_t{0});
-    Append(request, kSessionTimeout);
-    Append(request, std::int64_t{0});
-    Append(request, std::string(16, '\0'));
+    Append(request, kProtocolVersion);
+    Append(request, kLastTransactionSeen);
+    Append(request, kSessionTimeoutMs);
+    Append(request, kNewSession);
+    Append(request, std::string(kSessionPasswordSize, '\0'));
     send(request);
     receive();
   }
@@ -75,16 +79,16 @@ class ZooKeeper {
     }
   }
 
-  /// Returns ZooKeeper's error code, and the answer behind it.
-  std::pair<ErrorCode, Answer> ask(Operation operation, const std::string& path) {
+  /// Sends a request for a path. Returns ZooKeeper's error code and the body of the response.
+  std::pair<ErrorCode, Response> sendAndWait(Operation operation, const std::string& path) {
     std::string request = makeRequest(operation);
     Append(request, path);
-    request += '\0';  // no watching
+    request += '\0';  // Don't set a watch.
     send(request);
-    Answer answer = receive();
-    answer.take(4 + 8);
-    const ErrorCode error{answer.takeNumber()};
-    return {error, std::move(answer)};
+    Response response = receive();
+    response.take(sizeof(std::int32_t) + sizeof(std::int64_t));  // Skip the request and transaction ids.
+    const ErrorCode error{response.takeNumber()};
+    return {error, std::move(response)};
   }
 
  private:
@@ -109,10 +113,10 @@ class ZooKeeper {
     return bytes;
   }
 
-  Answer receive() {
-    const std::int32_t size = Answer(receiveBytes(4)).takeNumber();
-    if (size < 0 || static_cast<std::size_t>(size) > kLongestAnswer) throw DamagedMessage();
-    return Answer(receiveBytes(size));
+  Response receive() {
+    const std::int32_t size = Response(receiveBytes(4)).takeNumber();
+    if (size < 0 || static_cast<std::size_t>(size) > kMaxResponseSize) throw DamagedMessage();
+    return Response(receiveBytes(size));
   }
 
   Socket m_socket;
@@ -132,13 +136,13 @@ std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
   } catch (const protozero::exception&) {
     return std::nullopt;
   }
-  const bool isValid = !host.empty() && host.size() <= kLongestHostName && port != 0 && port <= UINT16_MAX;
+  const bool isValid = !host.empty() && host.size() <= kMaxHostNameLength && port != 0 && port <= UINT16_MAX;
   if (state != Protocol::ServerState::Online || !isValid) return std::nullopt;
   return Endpoint{std::string(host), std::to_string(port)};
 }
 
 std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path) {
-  auto [error, children] = zooKeeper.ask(Operation::GetChildren, path);
+  auto [error, children] = zooKeeper.sendAndWait(Operation::GetChildren, path);
   if (error == ErrorCode::NoNode) Fail("The path " + path + " doesn't exist.");
   if (error == ErrorCode::NotAuthorized) Fail("Reading " + path + " isn't permitted.");
   if (error != ErrorCode::None)
@@ -146,27 +150,29 @@ std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path)
 
   std::vector<Endpoint> online;
   for (std::int32_t left = children.takeNumber(); left > 0; --left) {
-    auto [nodeError, node] = zooKeeper.ask(Operation::GetData, path + "/" + std::string(children.takeText()));
+    auto [nodeError, node] =
+        zooKeeper.sendAndWait(Operation::GetData, path + "/" + std::string(children.takeString()));
     if (nodeError != ErrorCode::None) continue;
-    if (std::optional<Endpoint> server = ReadOnlineServer(node.takeText()))
+    if (std::optional<Endpoint> server = ReadOnlineServer(node.takeString()))
       online.push_back(std::move(*server));
   }
   if (online.empty()) Fail("No server is online under " + path + ".");
   return online;
 }
 
-// The text of a failure names the member.
-std::vector<Endpoint> AskMember(const Endpoint& member, const std::string& path, const TimeLimit& limit) {
+// Returns the servers that one member of the quorum lists. The message of every failure names the member.
+std::vector<Endpoint> QueryMember(const Endpoint& member, const std::string& path, const TimeLimit& limit) {
   try {
     ZooKeeper zooKeeper(member, limit);
     return ListServers(zooKeeper, path);
   } catch (ConnectionFailure& failure) {
-    if (failure.text.find(ToText(member)) == failure.text.npos) failure.text.insert(0, ToText(member) + ": ");
+    if (failure.text.find(ToString(member)) == failure.text.npos)
+      failure.text.insert(0, ToString(member) + ": ");
     throw;
   } catch (const ConnectionLost&) {
-    Fail(ToText(member) + " closed the connection, as ZooKeeper does while it has no quorum.");
+    Fail(ToString(member) + " closed the connection, as ZooKeeper does while it has no quorum.");
   } catch (const DamagedMessage&) {
-    Fail(ToText(member) + " doesn't answer like ZooKeeper.");
+    Fail(ToString(member) + " sent an invalid response; check that it is a ZooKeeper server.");
   }
 }
 
@@ -177,7 +183,7 @@ std::vector<Endpoint> FindServers(std::vector<Endpoint> quorum, const std::strin
   std::ranges::shuffle(quorum, random);
   std::vector<std::vector<Endpoint>> lists(quorum.size());
   const RaceResult race = Race(quorum.size(), deadline, [&](std::size_t i, const TimeLimit& limit) {
-    lists[i] = AskMember(quorum[i], path, limit);
+    lists[i] = QueryMember(quorum[i], path, limit);
   });
   if (race.winner) {
     std::ranges::shuffle(lists[*race.winner], random);

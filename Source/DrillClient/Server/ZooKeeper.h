@@ -7,8 +7,8 @@
 
 namespace Drill {
 
-/// The servers of a cluster that are online, as ZooKeeper knows them: in random order, at least one.
-/// The path names the cluster, "/drill/drillbits1". Throws a ConnectionFailure.
+/// Returns the online servers that ZooKeeper lists under the cluster's path, such as "/drill/drillbits1", in
+/// random order. Throws a ConnectionFailure if no member of the quorum returns at least one server.
 std::vector<Endpoint> FindServers(std::vector<Endpoint> quorum, const std::string& path, Deadline deadline);
 
 }  // namespace Drill

@@ -13,14 +13,14 @@
 namespace Drill {
 namespace {
 
-// The messages in these bytes, which come in pieces of so many.
-std::vector<Message> Receive(std::string_view bytes, std::size_t atOnce = SIZE_MAX) {
+// Feeds the bytes to a MessageAssembler in chunks of at most `chunkSize`, and returns the messages.
+std::vector<Message> Receive(std::string_view bytes, std::size_t chunkSize = SIZE_MAX) {
   MessageAssembler assembler;
   std::vector<Message> messages;
   while (!bytes.empty()) {
-    const std::span<char> room = assembler.getRoom();
-    const std::size_t size = std::min({atOnce, room.size(), bytes.size()});
-    std::memcpy(room.data(), bytes.data(), size);
+    const std::span<char> buffer = assembler.getFreeSpace();
+    const std::size_t size = std::min({chunkSize, buffer.size(), bytes.size()});
+    std::memcpy(buffer.data(), bytes.data(), size);
     assembler.add(size);
     bytes.remove_prefix(size);
     while (std::optional<Message> message = assembler.next()) messages.push_back(std::move(*message));
@@ -40,7 +40,7 @@ std::vector<std::string> ReadColumn(std::int32_t rows, const Column& column) {
 
 using Values = std::vector<std::string>;
 
-TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
+TEST(Batches, DecodesEachEncodingToItsDocumentedFormat) {
   using enum MinorType;
   const struct {
     std::int32_t rows;
@@ -66,17 +66,18 @@ TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
         std::string(1, 0),
         {1}}},
       {4,
-       Optional({1, 1, 0, 1}, Variable(VARCHAR, {0, 3, 3, 3, 9}, "abcGr\xC3\xBC\xC3\x9F")),
+       Optional({1, 1, 0, 1}, VariableWidth(VARCHAR, {0, 3, 3, 3, 9}, "abcGr\xC3\xBC\xC3\x9F")),
        {"abc", "", "NULL", "Gr\xC3\xBC\xC3\x9F"}},
       {4,
-       Variable(VAR16CHAR, {0, 4, 8, 10, 12}, std::string("\0a\0\xFC\xD8\x3C\xDF\x0D\xD8\x3C\xDF\x0D", 12)),
+       VariableWidth(VAR16CHAR, {0, 4, 8, 10, 12},
+                     std::string("\0a\0\xFC\xD8\x3C\xDF\x0D\xD8\x3C\xDF\x0D", 12)),
        {"a\xC3\xBC", "\xF0\x9F\x8C\x8D", "\xEF\xBF\xBD", "\xEF\xBF\xBD"}},
-      {3,  // Only the first byte order mark is one; a second is a character.
-       Variable(VAR16CHAR, {0, 4, 8, 12}, std::string("\xFE\xFF\0a\xFF\xFEz\0\xFE\xFF\xFE\xFF", 12)),
+      {3,  // Only a leading U+FEFF is a byte order mark; a second one is a character.
+       VariableWidth(VAR16CHAR, {0, 4, 8, 12}, std::string("\xFE\xFF\0a\xFF\xFEz\0\xFE\xFF\xFE\xFF", 12)),
        {"a", "z", "\xEF\xBB\xBF"}},
-      {2, Variable(VARDECIMAL, {0, 1, 2}, std::string("\xFB\0", 2), -2), {"-500", "0"}},
+      {2, VariableWidth(VARDECIMAL, {0, 1, 2}, std::string("\xFB\0", 2), -2), {"-500", "0"}},
       {4,
-       Variable(VARDECIMAL, {0, 1, 2, 4, 5}, std::string("\x05\xFB\x80\0\0", 5), 2),
+       VariableWidth(VARDECIMAL, {0, 1, 2, 4, 5}, std::string("\x05\xFB\x80\0\0", 5), 2),
        {"0.05", "-0.05", "-327.68", "0.00"}},
       {3, {INTERVALYEAR, DataMode::Required, Bytes({14, -14, INT32_MIN})}, {"1-2", "-1-2", "-178956970-8"}},
       {2,
@@ -98,11 +99,11 @@ TEST(Batches, ValuesArriveAsTheLibraryPromisesThem) {
 
 TEST(Batches, DecimalsThatCannotBeRepresentedSuggestACast) {
   using enum MinorType;
-  for (const Column& column :
-       {Column{DECIMAL9, DataMode::Required, "1234"},
-        Variable(VARDECIMAL, {0, 56}, std::string(56, '\x7F')),  // 135 digits
-        Variable(VARDECIMAL, {0, 1000}, std::string(1000, '\x80')), Variable(VARDECIMAL, {0, 1}, "\x01", 135),
-        Variable(VARDECIMAL, {0, 1}, "\x01", INT32_MIN)}) {
+  for (const Column& column : {Column{DECIMAL9, DataMode::Required, "1234"},
+                               VariableWidth(VARDECIMAL, {0, 56}, std::string(56, '\x7F')),  // 135 digits
+                               VariableWidth(VARDECIMAL, {0, 1000}, std::string(1000, '\x80')),
+                               VariableWidth(VARDECIMAL, {0, 1}, "\x01", 135),
+                               VariableWidth(VARDECIMAL, {0, 1}, "\x01", INT32_MIN)}) {
     try {
       ReadColumn(1, column);
       ADD_FAILURE() << column.data.size() << " bytes with the scale " << column.scale;
@@ -112,7 +113,7 @@ TEST(Batches, DecimalsThatCannotBeRepresentedSuggestACast) {
   }
 }
 
-// Every number of digits with every scale. What comes out has to be what was written down at first.
+// Encodes a random number for every precision and scale, and expects the original digits back.
 TEST(Batches, DecimalsOfAllSizesKeepTheirDigits) {
   std::mt19937 random(1);
   for (int digits = 1; digits <= 134; ++digits) {
@@ -121,7 +122,7 @@ TEST(Batches, DecimalsOfAllSizesKeepTheirDigits) {
         std::string text(1, static_cast<char>('1' + random() % 9));
         while (text.size() < static_cast<std::size_t>(digits)) text += static_cast<char>('0' + random() % 10);
 
-        // Long multiplication, byte by byte, and the complement for negative ones.
+        // Convert the digits to a big-endian integer, then negate it if needed.
         std::string bytes(57, '\0');
         for (const char digit : text) {
           int carry = digit - '0';
@@ -137,41 +138,41 @@ TEST(Batches, DecimalsOfAllSizesKeepTheirDigits) {
           *byte = static_cast<char>(carry);
           carry >>= 8;
         }
-        // Servers leave out the bytes that only repeat the sign.
+        // Servers omit leading bytes that only repeat the sign.
         while (bytes.size() > 1 && bytes[0] == (isNegative ? -1 : 0) && ((bytes[0] ^ bytes[1]) & 0x80) == 0)
           bytes.erase(0, 1);
 
         if (scale == digits) text.insert(0, "0");
         if (scale != 0) text.insert(text.size() - scale, ".");
-        EXPECT_EQ(DecimalToText(bytes, scale), (isNegative ? "-" : "") + text);
+        EXPECT_EQ(DecimalToString(bytes, scale), (isNegative ? "-" : "") + text);
       }
     }
   }
 }
 
-TEST(Messages, ComeWholeWhateverThePieces) {
+TEST(Messages, AreReassembledFromChunksOfAnySize) {
   std::string bytes;
   for (const std::size_t size : {0, 1, 200, 20'000, 100'000, 3, 300'000})
     bytes += EncodeMessage(MessageMode::Response, static_cast<std::int32_t>(size), RpcType::Acknowledge,
                            std::string(size, 'x'));
-  for (const std::size_t atOnce : {std::size_t(1), std::size_t(7), std::size_t(4096), SIZE_MAX}) {
-    const std::vector<Message> messages = Receive(bytes, atOnce);
+  for (const std::size_t chunkSize : {std::size_t(1), std::size_t(7), std::size_t(4096), SIZE_MAX}) {
+    const std::vector<Message> messages = Receive(bytes, chunkSize);
     ASSERT_EQ(messages.size(), 7u);
     for (const Message& message : messages)
       EXPECT_EQ(message.body, std::string(static_cast<std::size_t>(message.id), 'x'));
   }
 }
 
-TEST(Messages, TakeNoMoreMemoryThanHasCome) {
+TEST(Messages, AForgedLengthCausesNoLargeAllocation) {
   MessageAssembler assembler;
-  std::memcpy(assembler.getRoom().data(), "\xFF\xFF\xFF\xFF\x07\x0A", 6);  // two gigabytes are announced
+  std::memcpy(assembler.getFreeSpace().data(), "\xFF\xFF\xFF\xFF\x07\x0A", 6);  // two gigabytes are announced
   assembler.add(6);
   EXPECT_FALSE(assembler.next());
-  EXPECT_LE(assembler.getRoom().size(), 64u << 10);
+  EXPECT_LE(assembler.getFreeSpace().size(), 64u << 10);
 }
 
-// Reads everything that the batch promises, so that sanitizers see where it leads.
-std::size_t Touch(const RecordBatch& batch) {
+// Reads every byte of every value, so that the sanitizers detect pointers outside the batch's memory.
+std::size_t ReadAllValues(const RecordBatch& batch) {
   std::size_t sum = 0;
   for (std::size_t column = 0; column < batch.getNumFields(); ++column) {
     const ValueVector& vector = batch.getVector(column);
@@ -183,39 +184,40 @@ std::size_t Touch(const RecordBatch& batch) {
   return sum;
 }
 
-TEST(Messages, AMillionDamagedOnesReadNothingButThemselves) {
+TEST(Messages, DamagedMessagesCauseNoOutOfBoundsReads) {
   using enum MinorType;
-  const std::string whole =
+  const std::string intact =
       Encode(3, {{BIGINT, DataMode::Required, std::string(24, 'b')},
                  Optional({1, 0, 1}, {BIT, DataMode::Required, "\x05"}),
-                 Optional({1, 0, 1}, Variable(VARCHAR, {0, 2, 2, 5}, "hello")),
-                 Variable(VARDECIMAL, {0, 1, 2, 18}, std::string(18, '\x7F'), 3),
-                 Optional({0, 1, 1}, Variable(VAR16CHAR, {0, 0, 2, 6}, "a b c ")),
+                 Optional({1, 0, 1}, VariableWidth(VARCHAR, {0, 2, 2, 5}, "hello")),
+                 VariableWidth(VARDECIMAL, {0, 1, 2, 18}, std::string(18, '\x7F'), 3),
+                 Optional({0, 1, 1}, VariableWidth(VAR16CHAR, {0, 0, 2, 6}, "a b c ")),
                  {INTERVALDAY, DataMode::Required, std::string(36, '\x11')},
                  Optional({1, 1, 1}, {INTERVAL, DataMode::Required, std::string(48, '\x22')}),
                  {MAP, DataMode::Required, "unread", {{LIST, DataMode::Repeated, "more"}}}});
   std::mt19937 random(1);
   std::size_t readable = 0, sum = 0;
   for (int i = 0; i < 1'000'000; ++i) {
-    std::string bytes = whole;
+    std::string bytes = intact;
     for (auto changes = 1 + random() % 3; changes > 0; --changes) {
-      const std::size_t place = random() % bytes.size();
+      const std::size_t position = random() % bytes.size();
       switch (random() % 4) {
         case 0:
-          bytes.resize(place + 1);
+          bytes.resize(position + 1);
           break;
         case 1:
-          bytes.erase(place, 1 + random() % 4);
+          bytes.erase(position, 1 + random() % 4);
           break;
         default:
-          bytes[place] = static_cast<char>(random() % 2 == 0 ? random() : bytes[place] ^ 1 << random() % 8);
+          bytes[position] =
+              static_cast<char>(random() % 2 == 0 ? random() : bytes[position] ^ 1 << random() % 8);
       }
       if (bytes.empty()) bytes = "\x01";
     }
     try {
       for (const Message& message : Receive(bytes)) {
-        ReadQueryNews(message);
-        sum += Touch(*ReadBatch(message));
+        ReadQueryUpdate(message);
+        sum += ReadAllValues(*ReadBatch(message));
         ++readable;
       }
     } catch (const protozero::exception&) {

@@ -21,7 +21,8 @@ std::string Bytes(std::initializer_list<T> values) {
   return Bytes(std::vector<T>(values));
 }
 
-// A column as a server sends it. The description of an optional one holds two others.
+// A column as a server sends it. An optional column has two children: the flags that mark values as present,
+// and the values.
 struct Column {
   MinorType type;
   DataMode mode;
@@ -57,8 +58,8 @@ inline Column Optional(const std::string& isValue, Column column) {
           {{MinorType::UINT1, DataMode::Required, isValue}, column},
           column.scale};
 }
-inline Column Variable(MinorType type, const std::vector<std::uint32_t>& offsets, std::string data,
-                       std::int32_t scale = 0) {
+inline Column VariableWidth(MinorType type, const std::vector<std::uint32_t>& offsets, std::string data,
+                            std::int32_t scale = 0) {
   return {type,
           DataMode::Required,
           std::move(data),
@@ -66,7 +67,7 @@ inline Column Variable(MinorType type, const std::vector<std::uint32_t>& offsets
           scale};
 }
 
-// A batch as it comes over the network.
+// Returns a complete QueryData message that holds the columns.
 inline std::string Encode(std::int32_t rows, const std::vector<Column>& columns, const QueryId& query = {}) {
   std::string body, data;
   protozero::pbf_writer writer(body);
@@ -80,7 +81,8 @@ inline std::string Encode(std::int32_t rows, const std::vector<Column>& columns,
     }
   }
   std::string framed = EncodeMessage(MessageMode::Request, 7, RpcType::QueryData, body);
-  framed.erase(0, framed.find('\x0A'));  // the length, which grows
+  constexpr char kHeaderKey = '\x0A';        // the first byte of the envelope
+  framed.erase(0, framed.find(kHeaderKey));  // Remove the length prefix; the raw data changes the length.
   protozero::pbf_writer(framed).add_bytes(Protocol::Envelope::kRawData, data);
   std::string length;
   protozero::write_varint(std::back_inserter(length), framed.size());

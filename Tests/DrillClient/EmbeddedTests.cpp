@@ -13,15 +13,16 @@ namespace {
 
 using Properties = std::map<std::string, std::string>;
 
-// A data folder with two schemas without tables: an empty file is an empty database.
-class Server : public testing::Test {
+// Tests the embedded backend on a data folder with two empty schemas. SQLite treats an empty file as an empty
+// database.
+class Embedded : public testing::Test {
  protected:
-  Server() {
+  Embedded() {
     std::filesystem::create_directories(folder);
     addSchema("shop");
     addSchema("dfs.tmp");
   }
-  ~Server() override { std::filesystem::remove_all(folder); }
+  ~Embedded() override { std::filesystem::remove_all(folder); }
 
   void addSchema(const std::string& name) { std::ofstream(folder / (name + ".db")); }
 
@@ -37,53 +38,54 @@ class Server : public testing::Test {
   DrillClient client;
 };
 
-TEST_F(Server, SaysWhyItCannotConnect) {
+TEST_F(Embedded, ReportsWhyConnectingFails) {
+  using enum ConnectionStatus;
   const struct {
     const char* address;
     Properties properties;
-    int status;
-    const char* partOfText;
+    ConnectionStatus status;
+    const char* partOfError;
   } cases[] = {
-      {"local=embedded:31010", {}, 0, ""},
-      {"zk=embedded:2181/drill/drillbits1", {{"userName", "anonymous"}, {"enableTLS", "true"}}, 0, ""},
-      {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, 0, ""},
-      {"local=nowhere.invalid:31010", {}, 6, "\"nowhere.invalid\" isn't known"},
-      {"zk=embedded:2181,nowhere.invalid:2181/drill/drillbits1", {}, 6, "isn't known"},
-      {"local=localhost:many", {}, 1, "must be a number from 1 to 65535"},
-      {"embedded", {}, 1, "neither"},
-      {"local=embedded:1", {{"auth", "SECRET"}}, 7, "only PLAIN, KERBEROS and QORVSASL"},
-      {"local=embedded:1", {{"enableTLS", "yes"}}, 1, "enableTLS must be true or false, not \"yes\""},
+      {"local=embedded:31010", {}, Success, ""},
+      {"zk=embedded:2181/drill/drillbits1", {{"userName", "anonymous"}, {"enableTLS", "true"}}, Success, ""},
+      {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, Success, ""},
+      {"local=nowhere.invalid:31010", {}, HostNotFound, "\"nowhere.invalid\" isn't known"},
+      {"zk=embedded:2181,nowhere.invalid:2181/drill/drillbits1", {}, HostNotFound, "isn't known"},
+      {"local=localhost:many", {}, Failure, "must be a number from 1 to 65535"},
+      {"embedded", {}, Failure, "neither"},
+      {"local=embedded:1", {{"auth", "SECRET"}}, AuthenticationFailure, "use PLAIN, KERBEROS or QORVSASL"},
+      {"local=embedded:1", {{"enableTLS", "yes"}}, Failure, "enableTLS must be true or false, not \"yes\""},
       {"local=embedded:1",
        {{"schema", "cp"}},
-       1,
-       "no schema \"cp\", only: INFORMATION_SCHEMA, dfs.tmp, shop"},
-      {"local=embedded:1", {{"dataFolder", "/nowhere"}}, 1, "\"/nowhere\" can't be read"},
-      {"local=embedded:1", {{"rowsPerBatch", "many"}}, 1, "rowsPerBatch can't be \"many\""},
+       Failure,
+       "no schema \"cp\". The schemas are: INFORMATION_SCHEMA, dfs.tmp, shop"},
+      {"local=embedded:1", {{"dataFolder", "/nowhere"}}, Failure, "\"/nowhere\" can't be read"},
+      {"local=embedded:1", {{"rowsPerBatch", "many"}}, Failure, "rowsPerBatch can't be \"many\""},
       {"local=embedded:1",
        {{"connectStatus", "2"}, {"connectError", "[30027] wrong host"}},
-       2,
+       HandshakeFailure,
        "[30027] wrong host"},
   };
   for (const auto& one : cases) {
-    EXPECT_EQ(static_cast<int>(connect(one.address, one.properties)), one.status) << one.address;
-    EXPECT_NE(client.getError().find(one.partOfText), std::string::npos) << client.getError();
+    EXPECT_EQ(connect(one.address, one.properties), one.status) << one.address;
+    EXPECT_NE(client.getError().find(one.partOfError), std::string::npos) << client.getError();
   }
   std::ofstream(folder / "text.db") << std::string(4096, 'x');
   EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
-  EXPECT_NE(Ask(client, "SELECT 1").find("text.db: file is not a database"), std::string::npos);
+  EXPECT_NE(RunQuery(client, "SELECT 1").find("text.db: file is not a database"), std::string::npos);
   for (int i = 0; i < 7; ++i) addSchema("more" + std::to_string(i));
   EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Failure);
   EXPECT_NE(client.getError().find("10 databases, but no more than 9"), std::string::npos)
       << client.getError();
 }
 
-// One session from its first statement to its last.
-TEST_F(Server, SpeaksTheSqlOfDrill) {
+// The cases form one session, so each may depend on those before it.
+TEST_F(Embedded, AcceptsDrillsSqlDialect) {
   ASSERT_EQ(connect("local=embedded:1", {{"schema", "shop"}}), ConnectionStatus::Success)
       << client.getError();
   const std::string done = "1|Done.\n";
   const struct {
-    std::string sql, answer;
+    std::string sql, response;
   } cases[] = {
       {"SHOW DATABASES", "INFORMATION_SCHEMA\ndfs.tmp\nshop\n"},
       {"show schemas like 'd%';", "dfs.tmp\n"},
@@ -104,29 +106,30 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
       {"SELECT name, isFile FROM INFORMATION_SCHEMA.FILES WHERE name LIKE 'shop%'", "shop.db|1\n"},
       {"USE DRILL.`dfs.tmp`", "1|Default schema changed to [dfs.tmp].\n"},
       {"SELECT count(*) FROM copy", "2\n"},
-      {"USE nowhere", "Error 1: There is no schema \"nowhere\", only: INFORMATION_SCHEMA, dfs.tmp, shop."},
+      {"USE nowhere",
+       "Error 1: There is no schema \"nowhere\". The schemas are: INFORMATION_SCHEMA, dfs.tmp, shop."},
       {"ALTER SESSION SET `store.format` = 'csv'",
-       "1|Accepted without effect: embedded databases have no options and no caches.\n"},
+       "1|The statement was ignored: embedded databases have no options or caches.\n"},
       {"DELETE FROM copy LIMIT 0", done},
       {"SELECT count(*) FROM copy", "2\n"},
       {"DROP TABLE copy", done},
       {"SELECT * FROM copy", "Error 1: no such table: copy"},
       {"INSERT INTO shop.fruit VALUES('Banana', 'cheap', NULL)", done},
       {"SELECT price FROM shop.fruit",
-       "Error 1: The column \"price\" is of the type DECIMAL and can't hold \"cheap\". CAST(... AS VARCHAR) "
-       "reads it as "
-       "text."},
-      {"BEGIN", "Error 1: Every statement runs on its own: there are no transactions, ATTACH or PRAGMA."},
-      {"DELETE FROM INFORMATION_SCHEMA.`TABLES`", "Error 1: INFORMATION_SCHEMA can only be read."},
-      {"CREATE TEMPORARY TABLE t(a)", "Error 1: There are no temporary tables: create it in a schema."},
+       "Error 1: The column \"price\" has the type DECIMAL and can't hold \"cheap\". "
+       "Use CAST(... AS VARCHAR) to read it."},
+      {"BEGIN", "Error 1: The embedded databases don't support transactions, ATTACH, DETACH or PRAGMA."},
+      {"DELETE FROM INFORMATION_SCHEMA.`TABLES`", "Error 1: INFORMATION_SCHEMA is read-only."},
+      {"CREATE TEMPORARY TABLE t(a)",
+       "Error 1: Temporary tables aren't supported; create the table in a schema."},
       {"SELECT 1; DROP TABLE shop.fruit",
        "Error 1: Only one statement can run at a time; there is another after the semicolon."},
       {"SELECT {fn IFNULL(NULL, { FN TRIM(' {fn a} ')})}", "{fn a}\n"},
       {"SELECT 1; -- done", "1\n"},
       {std::string("DELETE FROM fruit\0 WHERE FALSE", 30),
-       "Error 1: The statement has a NUL character in it."},
+       "Error 1: The statement contains a NUL character."},
       {"SELECT \"nmae\" FROM shop.fruit", "Error 1: no such column: nmae"},
-      // As the driver asks.
+      // Statements in the form that the driver generates.
       {"SELECT `name`, CAST(`since`AS VARCHAR) AS `since` FROM (SELECT name, since FROM shop.fruit LIMIT 1)",
        "Apple|2024-01-31\n"},
       {"select TABLE_CATALOG, TABLE_SCHEMA, TABLE_NAME, TABLE_TYPE from INFORMATION_SCHEMA.`TABLES` WHERE "
@@ -135,35 +138,35 @@ TEST_F(Server, SpeaksTheSqlOfDrill) {
        "TABLE_SCHEMA, TABLE_NAME",
        "DRILL|shop|cheap|VIEW\n"},
   };
-  for (const auto& one : cases) EXPECT_EQ(Ask(client, one.sql), one.answer) << one.sql;
+  for (const auto& one : cases) EXPECT_EQ(RunQuery(client, one.sql), one.response) << one.sql;
 }
 
-TEST_F(Server, InformationSchemaFollowsOtherConnections) {
+TEST_F(Embedded, InformationSchemaShowsChangesByOtherConnections) {
   ASSERT_EQ(connect("local=embedded:1", {{"schema", "shop"}}), ConnectionStatus::Success);
-  EXPECT_EQ(Ask(client, "SHOW TABLES"), "");
+  EXPECT_EQ(RunQuery(client, "SHOW TABLES"), "");
   DrillClient other;
   DrillUserProperties properties;
   properties.setProperty("dataFolder", folder.string());
   ASSERT_EQ(other.connect("local=embedded:1", properties), ConnectionStatus::Success);
-  Ask(other, "CREATE TABLE shop.fresh(a)");
-  EXPECT_EQ(Ask(client, "SHOW TABLES"), "shop|fresh\n");
-  Ask(other, "DROP TABLE shop.fresh");
-  Ask(other, "CREATE TABLE shop.later(a)");
-  EXPECT_EQ(Ask(client, "SHOW TABLES"), "shop|later\n");
+  RunQuery(other, "CREATE TABLE shop.fresh(a)");
+  EXPECT_EQ(RunQuery(client, "SHOW TABLES"), "shop|fresh\n");
+  RunQuery(other, "DROP TABLE shop.fresh");
+  RunQuery(other, "CREATE TABLE shop.later(a)");
+  EXPECT_EQ(RunQuery(client, "SHOW TABLES"), "shop|later\n");
 }
 
-TEST_F(Server, ANameWithoutASchemaNeedsACurrentOne) {
+TEST_F(Embedded, AnUnqualifiedNameNeedsACurrentSchema) {
   ASSERT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
-  EXPECT_EQ(Ask(client, "CREATE TABLE lost(a)"),
+  EXPECT_EQ(RunQuery(client, "CREATE TABLE lost(a)"),
             "Error 1: Write the name as schema.table, or choose a schema with USE first.");
 }
 
-TEST_F(Server, TheLogHasStatementsButNoSecrets) {
+TEST_F(Embedded, TheLogHasStatementsButNoSecrets) {
   const std::filesystem::path file = folder / "client.log";
   DrillClient::initLogging(file.c_str(), 0);
   ASSERT_EQ(connect("local=embedded:1", {{"userName", "ada"}, {"password", "Hidden7"}}),
             ConnectionStatus::Success);
-  Ask(client, "SELECT 'logged'");
+  RunQuery(client, "SELECT 'logged'");
   client.close();
   DrillClient::initLogging(nullptr, 6);
   std::stringstream text;
@@ -172,35 +175,35 @@ TEST_F(Server, TheLogHasStatementsButNoSecrets) {
   EXPECT_EQ(text.str().find("Hidden7"), std::string::npos) << text.str();
 }
 
-// Sends a metadata request and puts one line for each record.
+// Sends a metadata request and returns one line per record, or the error message.
 template <class Record>
 std::string List(DrillClient& client, std::function<void(MetadataListener<Record>, void*, QueryHandle*)> send,
                  std::string (*line)(const Record&)) {
-  struct Answer {
+  struct Response {
     std::promise<std::string> text;
     std::string (*line)(const Record&);
     QueryHandle handle;
-  } answer{{}, line, nullptr};
+  } response{{}, line, nullptr};
   const auto listen = [](void* context, const std::vector<Record>* records, const DrillClientError* error) {
-    Answer& answer = *static_cast<Answer*>(context);
+    Response& response = *static_cast<Response*>(context);
     std::string text = error == nullptr ? "" : error->msg;
-    if (records != nullptr && DrillClient::getQueryStatus(answer.handle) == QRY_SUCCESS) {
-      for (const Record& record : *records) text += answer.line(record) + "\n";
+    if (records != nullptr && DrillClient::getQueryStatus(response.handle) == QRY_SUCCESS) {
+      for (const Record& record : *records) text += response.line(record) + "\n";
     }
-    answer.text.set_value(text);  // throws when it is called a second time
+    response.text.set_value(text);  // This throws if the listener is called a second time.
     return QRY_SUCCESS;
   };
-  send(listen, &answer, &answer.handle);
-  const std::string text = answer.text.get_future().get();
-  client.freeQueryResources(answer.handle);
+  send(listen, &response, &response.handle);
+  const std::string text = response.text.get_future().get();
+  client.freeQueryResources(response.handle);
   return text;
 }
 
-TEST_F(Server, ListsWhatPatternsSelect) {
+TEST_F(Embedded, MetadataRequestsFilterByPattern) {
   ASSERT_EQ(connect("local=embedded:1", {{"serverVersion", "1.8.3"}}), ConnectionStatus::Success);
-  Ask(client, "CREATE TABLE shop.a_b(id INTEGER NOT NULL, price DECIMAL TEXT(9,2) DEFAULT 1)");
-  Ask(client, "CREATE TABLE shop.axb(name CHARACTER VARYING(20), fresh BOOLEAN)");
-  Ask(client, "CREATE VIEW shop.av AS SELECT 1 AS one");
+  RunQuery(client, "CREATE TABLE shop.a_b(id INTEGER NOT NULL, price DECIMAL TEXT(9,2) DEFAULT 1)");
+  RunQuery(client, "CREATE TABLE shop.axb(name CHARACTER VARYING(20), fresh BOOLEAN)");
+  RunQuery(client, "CREATE VIEW shop.av AS SELECT 1 AS one");
   Metadata* const metadata = client.getMetadata();
   ASSERT_NE(metadata, nullptr);
   EXPECT_EQ(metadata->getServerInfo().minorVersion, 8u);
