@@ -1,4 +1,4 @@
-# Fails when a layer includes a header of a layer that it may not know.
+# Fails when a layer includes a header of a layer that it must not depend on.
 set(SupportMayInclude Support)
 set(DSIMayInclude Support DSI)
 set(ODBCMayInclude Support DSI ODBC)

@@ -101,6 +101,7 @@ std::unique_ptr<RecordBatch> Query::next() {
     hasRoom = appendRow(vectors);
     ++rows;
   }
+  // Reserve an eighth more than this batch needed, so that the next one rarely has to grow.
   for (std::size_t i = 0; i < vectors.size(); ++i) m_dataSizes[i] = vectors[i].getDataSize() / 8 * 9;
   if (isFirst) {
     for (FieldMetadata& column : m_columns) {

@@ -175,6 +175,8 @@ void CheckResponse(const HandshakeResponse& response, const ServerOptions& optio
   if (needsLogin) CheckMechanism(response, options);
 }
 
+// Exchanges SASL messages until both sides report success, then starts the encryption if the server requires
+// it. PLAIN is a single message and needs no SASL library.
 void ExchangeSasl(ServerConnection& server, const HandshakeResponse& offer, const Login& login,
                   const TimeLimit& limit) {
   const ServerOptions& options = login.options;
@@ -237,6 +239,7 @@ HandshakeResponse LogIn(ServerConnection& server, HandshakeResponse response, Lo
     if (response.status == HandshakeStatus::AuthenticationRequired)
       ExchangeSasl(server, response, login, limit);
   } catch (const ConnectionFailure& failure) {
+    // Stop the other attempts before they can send the rejected password.
     if (usesPassword && failure.status == ConnectionStatus::AuthenticationFailure) limit.stop.request_stop();
     throw;
   }
