@@ -13,10 +13,10 @@ namespace {
 using Support::kovra_wstring;
 using Support::Variant;
 
-// What a string is read as: "KEY=<value>" for each key, and what the string is written as from that.
+// Parses a connection string. GetValues formats the result as "KEY=<value>" for each key.
 struct Parsed {
   explicit Parsed(const kovra_wstring& text)
-      : isDriverConnection(ParseConnectionString(text, values, texts)) {}
+      : isDriverConnection(ParseConnectionString(text, values, rawValues)) {}
 
   std::string GetValues() const {
     std::string result;
@@ -24,11 +24,11 @@ struct Parsed {
     return result;
   }
 
-  DSIConnSettingRequestMap values, texts;
+  DSIConnSettingRequestMap values, rawValues;
   bool isDriverConnection;
 };
 
-TEST(ConnectionString, IsReadAsWritten) {
+TEST(ConnectionString, IsParsedAndRebuilt) {
   const struct {
     const char16_t* text;
     const char* values;
@@ -53,18 +53,18 @@ TEST(ConnectionString, IsReadAsWritten) {
     SCOPED_TRACE(kovra_wstring(text).GetAsUtf8());
     const Parsed parsed(text);
     EXPECT_EQ(parsed.GetValues(), values);
-    EXPECT_EQ(BuildConnectionString(parsed.texts, parsed.isDriverConnection), output);
+    EXPECT_EQ(BuildConnectionString(parsed.rawValues, parsed.isDriverConnection), output);
   }
 }
 
-TEST(ConnectionString, IsRefusedWhenItIsNotOne) {
+TEST(ConnectionString, RejectsMalformedStrings) {
   EXPECT_THROW(Parsed({}), Support::SupportException);
   for (const char16_t* text :
        {u" ", u"=x", u"DSN=a;=x", u"DSN", u"DSN=a;UID", u"DSN={a", u"DSN={a}}", u"DSN=a;; "})
     EXPECT_THROW(Parsed parsed(text), Support::SupportException) << kovra_wstring(text).GetAsUtf8();
 }
 
-// "driver" in capitals is "DRİVER" there.
+// In Turkish, the upper case of "driver" is "DRİVER".
 TEST(ConnectionString, HasTheSameKeysInATurkishLocale) {
   const icu::Locale saved;
   UErrorCode status = U_ZERO_ERROR;
@@ -75,7 +75,7 @@ TEST(ConnectionString, HasTheSameKeysInATurkishLocale) {
   EXPECT_EQ(parsed.GetValues(), "DRIVER=<x>DSN=<a>UID=<i>");
 }
 
-TEST(ConnectionString, BringsEveryValueBack) {
+TEST(ConnectionString, QuotedValuesSurviveParsing) {
   EXPECT_EQ(QuoteConnectionStringValue(u"a;b"), u"{a;b}");
   EXPECT_EQ(QuoteConnectionStringValue(u"x}y"), u"{x}}y}");
   EXPECT_EQ(QuoteConnectionStringValue(u"a b\\'\""), u"a b\\'\"");
@@ -90,7 +90,7 @@ TEST(ConnectionString, BringsEveryValueBack) {
   }
 }
 
-TEST(ConnectionString, AsksForSettings) {
+TEST(ConnectionString, BuildsTheBrowseConnectResult) {
   const DSI::DSIConnSettingResponseMap settings = {
       {u"UID", {DSIConnSetting::Kind::Required, u"User", {u"?"}}},
       {u"MODE", {DSIConnSetting::Kind::Optional, {}, {u"A", u"B"}}},

@@ -9,7 +9,7 @@ namespace {
 using Support::EncodingType;
 using Support::kovra_wstring;
 
-// The rules as one would write them down, over whole characters.
+// A simple recursive reference implementation of LIKE, on code points.
 bool Matches(std::u32string_view pattern, std::u32string_view value) {
   if (pattern.empty()) return value.find_first_not_of(U' ') == value.npos;
   if (pattern[0] == U'%')
@@ -18,13 +18,13 @@ bool Matches(std::u32string_view pattern, std::u32string_view value) {
          Matches(pattern.substr(1), value.substr(1));
 }
 
-// All texts of up to `length` of these characters.
-std::vector<std::u32string> MakeTexts(std::u32string_view characters, std::size_t length) {
-  std::vector<std::u32string> texts{U""};
-  for (std::size_t i = 0; i < texts.size() && texts[i].size() < length; ++i) {
-    for (const char32_t character : characters) texts.push_back(texts[i] + character);
+// Returns all strings of up to `length` characters from the given alphabet.
+std::vector<std::u32string> MakeStrings(std::u32string_view characters, std::size_t length) {
+  std::vector<std::u32string> strings{U""};
+  for (std::size_t i = 0; i < strings.size() && strings[i].size() < length; ++i) {
+    for (const char32_t character : characters) strings.push_back(strings[i] + character);
   }
-  return texts;
+  return strings;
 }
 
 std::string Encode(const std::u32string& text, EncodingType encoding) {
@@ -32,8 +32,8 @@ std::string Encode(const std::u32string& text, EncodingType encoding) {
   return kovra_wstring(text.data(), length, EncodingType::Utf32LE).GetAsString(encoding);
 }
 
-TEST(Like, AgreesWithItsRules) {
-  const std::vector<std::u32string> patterns = MakeTexts(U"a🌍 %_", 4), values = MakeTexts(U"a🌍 ", 4);
+TEST(Like, AgreesWithTheReferenceImplementation) {
+  const std::vector<std::u32string> patterns = MakeStrings(U"a🌍 %_", 4), values = MakeStrings(U"a🌍 ", 4);
   for (const EncodingType encoding : {EncodingType::Utf8, EncodingType::Utf16LE, EncodingType::Utf16BE}) {
     for (const std::u32string& pattern : patterns) {
       const auto matcher = GetBinaryCollation().CreateLikeMatcher(Encode(pattern, encoding), "", encoding);
@@ -45,10 +45,10 @@ TEST(Like, AgreesWithItsRules) {
   }
 }
 
-TEST(Like, AnEscapedCharacterIsJustThat) {
+TEST(Like, EscapedCharactersAreLiteral) {
   const struct {
     const char16_t *pattern, *escape;
-    const char* expected;  // the values that match, or the error
+    const char* expected;  // the values that match, or the SQLSTATE
   } cases[] = {
       {u"a\\_b", u"\\", "a_b "},
       {u"a\\%b", u"\\", "a%b "},
@@ -63,19 +63,19 @@ TEST(Like, AnEscapedCharacterIsJustThat) {
       {u"a", u"\\\\", "22019"},
   };
   for (const EncodingType encoding : {EncodingType::Utf8, EncodingType::Utf16LE}) {
-    for (const auto& one : cases) {
+    for (const auto& row : cases) {
       std::string result;
       try {
         const auto matcher =
-            GetBinaryCollation().CreateLikeMatcher(kovra_wstring(one.pattern).GetAsString(encoding),
-                                                   kovra_wstring(one.escape).GetAsString(encoding), encoding);
+            GetBinaryCollation().CreateLikeMatcher(kovra_wstring(row.pattern).GetAsString(encoding),
+                                                   kovra_wstring(row.escape).GetAsString(encoding), encoding);
         for (const char* value : {"a_b", "a%b", "a\\b", "axb"}) {
           if (matcher->Match(kovra_wstring(value).GetAsString(encoding))) result += std::string(value) + ' ';
         }
       } catch (const DSIException& exception) {
         result = exception.GetSqlState();
       }
-      EXPECT_EQ(result, one.expected) << kovra_wstring(one.pattern).GetAsUtf8();
+      EXPECT_EQ(result, row.expected) << kovra_wstring(row.pattern).GetAsUtf8();
     }
   }
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sql.h>
+#include <syslog.h>
 
 #include <set>
 #include <sstream>
@@ -27,7 +28,7 @@ TEST(Log, LevelsAreNamesOrNumbers) {
     EXPECT_EQ(static_cast<int>(DSILog::ParseLogLevel(text)), level) << text;
 }
 
-TEST(Log, FileHasWhatLevelAndNamespaceLetThrough) {
+TEST(Log, FiltersByLevelAndNamespace) {
   const TemporaryFolder folder;
   const StartedLibrary library("LogPath=" + folder.GetPath("") + "\nLogLevel=2\nLogNamespace=Kovra::ODBC\n");
   DSIFileLogger log("x.log");
@@ -64,7 +65,7 @@ TEST(Log, ColumnsAndFiltersLogPercentSignsLiterally) {
   EXPECT_THAT(folder.Read("columns.log"), testing::EndsWith("Filter strings are (in UTF-8): %s, VIEW\n"));
 }
 
-TEST(Log, RollsOverUnderThreadsWithoutLosingALine) {
+TEST(Log, RotatesFilesWithoutLosingConcurrentLines) {
   constexpr int kThreads = 8, kLines = 200;
   const TemporaryFolder folder;
   const StartedLibrary library("LogPath=" + folder.GetPath("") +
@@ -94,14 +95,14 @@ TEST(Log, RollsOverUnderThreadsWithoutLosingALine) {
   EXPECT_TRUE(written == expected) << written.size() << " lines";
 }
 
-TEST(Log, GoesToStandardErrorWhereItCannotBeWritten) {
+TEST(Log, FallsBackToStandardError) {
   testing::internal::CaptureStderr();
   const StartedLibrary library("LogPath=/proc/nowhere/\nLogLevel=6\n");
   GetCurrentDriver()->GetDriverLog().Log(LogLevel::Info, "", "C", "F", "still here");
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::EndsWith("C::F: still here\n"));
 }
 
-TEST(Log, BeginsWithTheVersionsWhateverItsLevel) {
+TEST(Log, StartsWithTheVersionsUnlessItIsOff) {
   const TemporaryFolder folder;
   for (const char* level : {"0", "1", "6"}) {
     const StartedLibrary library("LogPath=" + folder.GetPath("") + "\nLogLevel=" + level + "\n");
@@ -130,10 +131,10 @@ TEST(Log, EventsCarryPriorityAndActivity) {
   log.SetActivityId("activity");
   log.Log(LogLevel::Trace, "N", "C", "F", "two");
   ASSERT_EQ(provider.events.size(), 2u);
-  EXPECT_EQ(provider.events[0].first, 2);  // LOG_CRIT
+  EXPECT_EQ(provider.events[0].first, LOG_CRIT);
   EXPECT_THAT(provider.events[0].second,
               MatchesRegex("00000000-0000-0000-0000-000000000000:[A-Z].. .. ..:..:.. [0-9]+ C::F one"));
-  EXPECT_EQ(provider.events[1].first, 6);  // LOG_INFO
+  EXPECT_EQ(provider.events[1].first, LOG_INFO);
   EXPECT_THAT(provider.events[1].second, MatchesRegex("activity:[A-Z].* C::F two"));
 
   log.SetLogLevel(LogLevel::Error);
@@ -151,8 +152,8 @@ TEST(Log, EventsCarryPriorityAndActivity) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::EndsWith("C::F three\n"));
 }
 
-TEST(Log, EventsThatTheSystemDoesNotTakeAreNotLost) {
-  EXPECT_EQ(GetSyslogProvider().WriteEvent(6, "a test of the Halvo ODBC driver"),
+TEST(Log, SyslogProviderReportsWhetherADaemonListens) {
+  EXPECT_EQ(GetSyslogProvider().WriteEvent(LOG_INFO, "a test of the Halvo ODBC driver"),
             std::filesystem::exists("/dev/log"));
 }
 

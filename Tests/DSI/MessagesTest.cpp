@@ -53,7 +53,7 @@ TEST_F(Messages, HaveTheirPrefixesAndParameters) {
   EXPECT_EQ(m_source.LoadMessage("en-US", u"Plain", 3, {}).nativeErrorCode, -5);
 }
 
-TEST_F(Messages, ComeInTheLocaleAskedForIfThereIsOne) {
+TEST_F(Messages, UseTheRequestedLocaleOrFallBackToEnglish) {
   m_folder.Write("ODBCMessages_en-US.xml", kFile);
   m_folder.Write(
       "ODBCMessages_de.xml",
@@ -65,7 +65,7 @@ TEST_F(Messages, ComeInTheLocaleAskedForIfThereIsOne) {
   EXPECT_EQ(Load(u"Plain", 1, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
 }
 
-TEST_F(Messages, FollowTheSettingOfTheirFolder) {
+TEST_F(Messages, AreReloadedWhenTheFolderSettingChanges) {
   m_folder.Write("ODBCMessages_en-US.xml", kFile);
   const TemporaryFolder other;
   other.Write(
@@ -77,23 +77,22 @@ TEST_F(Messages, FollowTheSettingOfTheirFolder) {
   EXPECT_EQ(Load(u"Plain", 3), "[Kovra][S] (1) moved");
 }
 
-// The user gets a text all the same.
-TEST_F(Messages, LogWhatIsWrongWithThem) {
+// The caller still gets a message in each of these cases.
+TEST_F(Messages, LogMalformedFilesAndParameterMismatches) {
   m_folder.Write("ODBCMessages_en-US.xml", kFile);
   m_folder.Write("ODBCMessages_de.xml", "<Messages><Package></Messages>");
   EXPECT_EQ(Load(u"Plain", 3, {u"A"}, "de"), "[Kovra][Support] (-5) another component");
   EXPECT_EQ(Load(u"Swapped", 1, {u"A"}), "[Kovra][Other] (10002) %2% and A, A");
   const std::string log = m_folder.Read("driver.log");
-  for (const char* line :
-       {"ODBCMessages_de.xml\" is broken: line 1: the attribute \"ID\" is missing.",
-        "index = 0 has not been used in error message [Kovra][Support] (-5).",
-        "marks for more parameters than were given in error message [Kovra][Other] (10002).",
-        "index = 0 has been used multiple times in error message [Kovra][Other] (10002)."})
+  for (const char* line : {"ODBCMessages_de.xml\" is broken: line 1: the attribute \"ID\" is missing.",
+                           "index = 0 has not been used in error message [Kovra][Support] (-5).",
+                           "more placeholders than parameters in error message [Kovra][Other] (10002).",
+                           "index = 0 has been used multiple times in error message [Kovra][Other] (10002)."})
     EXPECT_NE(log.find(line), log.npos) << line << '\n' << log;
 }
 
-// Whatever is wrong with a file, the user still learns the key and what to repair.
-TEST_F(Messages, ThatCannotBeFoundSayWhy) {
+// If a message can't be loaded, the replacement names the key and the reason.
+TEST_F(Messages, ExplainWhyAMessageIsMissing) {
   EXPECT_EQ(Load(u"Key", 1, {u"a", u"b"}),
             "[Kovra][DSI] An error occurred while attempting to retrieve the error message for key 'Key' "
             "with message "
@@ -111,7 +110,7 @@ TEST_F(Messages, ThatCannotBeFoundSayWhy) {
       {"C", "<Messages><Package ID='x' DefaultComponent='X'/></Messages>",
        "the attribute \"ID\" is not a number"},
       {"D", "<Messages><Package ID='5' DefaultComponent='X'><Error Key='K' NativeErrorCode='1'><b/>",
-       "the element \"b\" doesn't belong there"},
+       "the element \"b\" is not allowed here"},
       {"E", "<Messages></Messages>", "Message not found in file"},
   };
   std::int32_t component = 200;

@@ -9,7 +9,7 @@
 
 namespace Kovra::DSI {
 
-// A statement of the tests' data source, for its catalog.
+// Runs catalog functions on a statement of the test data source.
 class MetadataFixture : public testing::Test {
  protected:
   ~MetadataFixture() override { TestDataEngine::s_makeSource = nullptr; }
@@ -26,7 +26,7 @@ class MetadataFixture : public testing::Test {
                                                   : cell.GetValue<std::int32_t>());
   }
 
-  // Calls `visit` with the result on each of its rows.
+  // Executes the catalog function and calls `visit` once for each row.
   void Run(CatalogCall call, const std::function<void(IResult&)>& visit) {
     const auto engine = m_statement.CreateDataEngine();
     const auto executor = engine->PrepareCatalogFunction(std::move(call));
@@ -34,7 +34,7 @@ class MetadataFixture : public testing::Test {
     IResult& result = *executor->GetResults().GetCurrentResult();
     while (result.Move()) visit(result);
   }
-  // Of the result's current row.
+  // Returns a value of the result's current row as a string.
   static std::string Read(IResult& result, std::uint16_t column) {
     const auto cell = Support::SqlDataFactory().CreateNewSqlData(
         result.GetSelectColumns()->GetColumn(column).GetMetadata());

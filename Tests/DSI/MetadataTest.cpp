@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sqlext.h>
 
 #include <algorithm>
 
@@ -17,7 +18,7 @@ using Support::Variant;
 
 using Value = std::optional<std::string>;
 
-// Has one value a row, which stands in all columns.
+// A metadata source that has one value for each row and returns it in every column.
 class TestSource : public DSIMetadataSource {
  public:
   explicit TestSource(std::vector<Value> values) : m_values(std::move(values)) {}
@@ -37,7 +38,7 @@ class TestSource : public DSIMetadataSource {
   void OverrideColumn(MetadataColumnTag tag, std::unique_ptr<Support::SqlTypeMetadata>& type,
                       DSIColumnMetadata& metadata) override {
     if (tag != MCT_REMARKS) return;
-    type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(4);
+    type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_INTEGER);
     metadata.name = u"NUMBER";
   }
 
@@ -52,7 +53,7 @@ class Metadata : public MetadataFixture {
     static_cast<DSIDriver*>(GetCurrentDriver())->Set(DSI_DRIVER_FILTER_CATALOG_RESULTS, filtersRows);
   }
 
-  // The rows' values in the column, between bars. The data source has `values`.
+  // Runs the call on a source that has `values`, and returns one column of the result, separated by "|".
   std::string List(const std::vector<Value>& values, CatalogCall call, std::uint16_t column) {
     TestDataEngine::s_makeSource = [&](const MetadataRequest&) {
       return std::make_unique<TestSource>(values);
@@ -98,27 +99,29 @@ TEST_F(Metadata, FiltersKeepTheRightRows) {
       {names, {Tables, {null, null, null, u" "}}, 0, "|"},
       // Numbers
       {numbers,
-       {SpecialColumns, {std::uint16_t{1}, null, null, null, std::uint16_t{1}, std::uint16_t{0}}},
+       {SpecialColumns,
+        {std::uint16_t{SQL_BEST_ROWID}, null, null, null, std::uint16_t{SQL_SCOPE_TRANSACTION},
+         std::uint16_t{SQL_NO_NULLS}}},
        0,
        "|NULL|1|2|"},
-      {numbers, {TypeInfo, {std::int16_t{2}}}, 1, "|2|"},
-      {numbers, {TypeInfo, {std::int16_t{0}}}, 1, "|NULL|0|1|2|"},
+      {numbers, {TypeInfo, {std::int16_t{SQL_NUMERIC}}}, 1, "|2|"},
+      {numbers, {TypeInfo, {std::int16_t{SQL_ALL_TYPES}}}, 1, "|NULL|0|1|2|"},
   };
-  for (const auto& one : cases) {
+  for (const auto& row : cases) {
     FilterRows(true);
-    EXPECT_EQ(List(one.values, one.call, one.column), one.expected) << &one - cases;
+    EXPECT_EQ(List(row.values, row.call, row.column), row.expected) << &row - cases;
     FilterRows(false);
-    EXPECT_EQ(std::ranges::count(List(one.values, one.call, one.column), '|'), one.values.size() + 1);
+    EXPECT_EQ(std::ranges::count(List(row.values, row.call, row.column), '|'), row.values.size() + 1);
   }
 }
 
-TEST_F(Metadata, DataSourcesGetWhatTheyHaveToRestrict) {
+TEST_F(Metadata, PassesRestrictionsToTheDataSource) {
   const Variant null = kovra_wstring();
   using enum CatalogFunction;
   const std::uint16_t one = 1, zero = 0;
   const struct {
     CatalogCall call;
-    const char *expected, *expectedIfFiltered;  // tags and texts
+    const char *expected, *expectedIfFiltered;  // "tag=value" pairs
   } cases[] = {
       {{Tables, {null, u"sales", null, null}}, "1=sales", "1=sales"},
       {{Tables, {u"a%", u"b", u"c\\_d", u"TABLE"}}, "0=a% 1=b 2=c\\_d 3=TABLE", "1=b"},
@@ -138,8 +141,8 @@ TEST_F(Metadata, DataSourcesGetWhatTheyHaveToRestrict) {
       {{Statistics, {null, null, u"c", one, zero}}, "2=c 69=1 70=0", "2=c 69=1 70=0"},
       {{Procedures, {u"a", u"b", u"c"}}, "0=a 1=b 5=c", "0=a 1=b 5=c"},
       {{SpecificProcedureColumns, {u"a", u"b", u"c", u"_"}}, "0=a 1=b 5=c 10=_", "0=a 1=b 5=c"},
-      {{TypeInfo, {std::int16_t{11}}}, "15=93", "15=93"},
-      {{TypeInfo, {std::int16_t{0}}}, "", ""},
+      {{TypeInfo, {std::int16_t{SQL_TIMESTAMP}}}, "15=93", "15=93"},
+      {{TypeInfo, {std::int16_t{SQL_ALL_TYPES}}}, "", ""},
       {{Schemata, {u"a", null}}, "0=a", "0=a"},
       {{ColumnUsage, {u"a", u"b", u"c", u"d"}}, "0=a 1=b 2=c 10=d", "0=a 1=b 2=c 10=d"},
   };
@@ -159,18 +162,18 @@ TEST_F(Metadata, DataSourcesGetWhatTheyHaveToRestrict) {
   }
 }
 
-TEST_F(Metadata, ODBC2HasOtherCodesForDatesAndTakesCatalogsAsTheyAre) {
-  m_environment.Set(DSI_ENV_ODBC_VERSION, 2);
+TEST_F(Metadata, Odbc2UsesItsOwnDateCodesAndNoCatalogPatterns) {
+  m_environment.Set(DSI_ENV_ODBC_VERSION, SQL_OV_ODBC2);
   const std::vector<Value> types = {"9", "91", "93", "11"};
-  EXPECT_EQ(List(types, {CatalogFunction::TypeInfo, {std::int16_t{93}}}, 1), "|11|");
+  EXPECT_EQ(List(types, {CatalogFunction::TypeInfo, {std::int16_t{SQL_TYPE_TIMESTAMP}}}, 1), "|11|");
   const Variant null = kovra_wstring();
   EXPECT_EQ(List({"a%", "ab"}, {CatalogFunction::Tables, {u"a%", null, null, null}}, 0), "|a%|");
 }
 
-TEST_F(Metadata, SourcesHaveTheirSayInTheColumns) {
+TEST_F(Metadata, SourcesCanAddAndOverrideColumns) {
   const Variant null = kovra_wstring();
   const CatalogCall call{CatalogFunction::Tables, {null, null, null, null}};
-  EXPECT_EQ(List({"7"}, call, 5), "|7|");  // one of its own, behind the standard ones
+  EXPECT_EQ(List({"7"}, call, 5), "|7|");  // the custom column, which follows the standard ones
   const auto engine = m_statement.CreateDataEngine();
   FilterRows(false);
   TestDataEngine::s_makeSource = [](const MetadataRequest&) {
@@ -183,7 +186,7 @@ TEST_F(Metadata, SourcesHaveTheirSayInTheColumns) {
   EXPECT_EQ(result.GetSelectColumns()->GetColumnCount(), 6);
   const DSIColumn& remarks = result.GetSelectColumns()->GetColumn(4);
   EXPECT_EQ(remarks.GetColumnMetadata().name, u"NUMBER");
-  EXPECT_EQ(remarks.GetMetadata().GetConciseType(), 4);
+  EXPECT_EQ(remarks.GetMetadata().GetConciseType(), SQL_INTEGER);
 }
 
 // ---- Collation and hashes ----
@@ -198,7 +201,7 @@ TEST(Collation, EqualValuesHaveEqualHashes) {
   const std::vector<std::string> texts = {"",   "  ",  "\t",    "a", "a \t",    " a",
                                           "ab", "abc", "abc  ", "A", "\xC3\xA9"};
   const auto comparer = collation.CreateComparer(Support::EncodingType::Utf8);
-  const auto hasher = MakeColumn(12).CreateValueHasher(7);
+  const auto hasher = MakeColumn(SQL_VARCHAR).CreateValueHasher(7);
   for (const std::string& a : texts) {
     for (const std::string& b : texts) {
       EXPECT_EQ(comparer->Compare(a, b) == 0,
@@ -214,11 +217,13 @@ TEST(Collation, EqualValuesHaveEqualHashes) {
     return MakeColumn(type).CreateValueHasher(seed)->Hash(&value, sizeof value);
   };
   using Support::TDWExactNumericType;
-  EXPECT_EQ(hash(3, TDWExactNumericType("1.5")), hash(3, TDWExactNumericType("1.50")));
-  EXPECT_NE(hash(3, TDWExactNumericType("1.5")), hash(3, TDWExactNumericType("15")));
-  EXPECT_EQ(hash(92, Support::TDWTime{1, 2, 3, 4}), hash(92, Support::TDWTime{1, 2, 3, 5}));
-  EXPECT_NE(hash(92, Support::TDWTime{1, 2, 3, 4}), hash(92, Support::TDWTime{1, 2, 4, 4}));
-  EXPECT_NE(hash(4, 1), hash(4, 1, 1));
+  EXPECT_EQ(hash(SQL_DECIMAL, TDWExactNumericType("1.5")), hash(SQL_DECIMAL, TDWExactNumericType("1.50")));
+  EXPECT_NE(hash(SQL_DECIMAL, TDWExactNumericType("1.5")), hash(SQL_DECIMAL, TDWExactNumericType("15")));
+  EXPECT_EQ(hash(SQL_TYPE_TIME, Support::TDWTime{1, 2, 3, 4}),
+            hash(SQL_TYPE_TIME, Support::TDWTime{1, 2, 3, 5}));
+  EXPECT_NE(hash(SQL_TYPE_TIME, Support::TDWTime{1, 2, 3, 4}),
+            hash(SQL_TYPE_TIME, Support::TDWTime{1, 2, 4, 4}));
+  EXPECT_NE(hash(SQL_INTEGER, 1), hash(SQL_INTEGER, 1, 1));
 }
 
 }  // namespace

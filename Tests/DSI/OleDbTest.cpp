@@ -1,3 +1,5 @@
+#include <sqlext.h>
+
 #include <algorithm>
 #include <map>
 
@@ -9,7 +11,7 @@ namespace {
 using Support::AttributeData;
 using Support::Variant;
 
-// Values by column; the others are NULL.
+// The values of one row, by column. Columns without an entry are NULL.
 using Values = std::map<MetadataColumnTag, std::string>;
 
 class ValuesSource : public DSIMetadataSource {
@@ -33,7 +35,7 @@ class ValuesSource : public DSIMetadataSource {
 
 class OleDb : public MetadataFixture {
  protected:
-  OleDb() { m_environment.Set(DSI_ENV_CLIENT_KIND, 3); }
+  OleDb() { m_environment.Set(DSI_ENV_CLIENT_KIND, CatalogClient::kOleDb); }
 
   void SetRows(std::vector<Values> rows) {
     TestDataEngine::s_makeSource = [rows = std::move(rows)](const MetadataRequest&) {
@@ -45,18 +47,18 @@ class OleDb : public MetadataFixture {
 const Variant kNull = Support::kovra_wstring();
 using enum CatalogFunction;
 
-TEST_F(OleDb, CatalogResultsHaveItsValues) {
+TEST_F(OleDb, ConvertsCatalogValues) {
   const std::vector<Variant> none(6, kNull);
   const struct {
     CatalogFunction function;
     Values values;
-    std::vector<std::uint16_t> columns;  // to look at
+    std::vector<std::uint16_t> columns;  // the indexes of the columns to check
     std::string expected;                // name, type, nullable and value
   } cases[] = {
       {TablePrivileges, {{MCT_IS_GRANTABLE, "YES"}}, {6}, "IS_GRANTABLE -7 0: 1\n"},
       {ColumnPrivileges, {{MCT_IS_GRANTABLE, "yes"}}, {9}, "IS_GRANTABLE -7 0: 0\n"},
       {Columns,
-       {{MCT_DATA_TYPE, "4"},
+       {{MCT_DATA_TYPE, std::to_string(SQL_INTEGER)},
         {MCT_UNSIGNED_ATTRIBUTE, "1"},
         {MCT_IS_NULLABLE, "YES"},
         {MCT_ORDINAL_POSITION, "3"},
@@ -65,7 +67,7 @@ TEST_F(OleDb, CatalogResultsHaveItsValues) {
        "ORDINAL_POSITION 4 1: 3\nIS_NULLABLE -7 0: 1\nDATA_TYPE 5 0: 19\n"
        "CHARACTER_OCTET_LENGTH 4 1: 70000\nNUMERIC_PRECISION 5 1: NULL\n"},
       {Columns,
-       {{MCT_DATA_TYPE, "4"}, {MCT_IS_NULLABLE, "NO"}},
+       {{MCT_DATA_TYPE, std::to_string(SQL_INTEGER)}, {MCT_IS_NULLABLE, "NO"}},
        {10, 11},
        "IS_NULLABLE -7 0: 0\nDATA_TYPE 5 0: 3\n"},
       {ForeignKeys,
@@ -79,42 +81,47 @@ TEST_F(OleDb, CatalogResultsHaveItsValues) {
       {PrimaryKeys, {{MCT_KEY_SEQ, "7"}}, {6}, "ORDINAL 4 0: 7\n"},
       {Procedures, {{MCT_PROCEDURE_TYPE, "2"}}, {3}, "PROCEDURE_TYPE 5 1: 3\n"},
       {ProcedureColumns,
-       {{MCT_DATA_TYPE, "-5"}, {MCT_IS_NULLABLE_BIT, "1"}, {MCT_ORDINAL_POSITION, "1"}},
+       {{MCT_DATA_TYPE, std::to_string(SQL_BIGINT)}, {MCT_IS_NULLABLE_BIT, "1"}, {MCT_ORDINAL_POSITION, "1"}},
        {7, 8, 9, 12},
        "ORDINAL_POSITION 4 1: 1\nIS_NULLABLE -7 0: 1\nDATA_TYPE 5 0: 20\nCHARACTER_OCTET_LENGTH 4 0: NULL\n"},
-      // Has no values of its own.
+      // The result of SQLStatistics needs no conversion.
       {Statistics, {{MCT_TYPE, "3"}}, {6}, "TYPE 5 0: 3\n"},
   };
-  for (const auto& one : cases) {
-    SetRows({one.values});
+  for (const auto& row : cases) {
+    SetRows({row.values});
     std::string text;
     std::vector<Variant> arguments = none;
-    if (one.function == Statistics) arguments[3] = arguments[4] = std::uint16_t{0};
-    Run({one.function, arguments, true}, [&](IResult& result) {
-      for (const std::uint16_t i : one.columns) {
+    if (row.function == Statistics) arguments[3] = arguments[4] = std::uint16_t{0};
+    Run({row.function, arguments, true}, [&](IResult& result) {
+      for (const std::uint16_t i : row.columns) {
         const DSIColumn& column = result.GetSelectColumns()->GetColumn(i);
         text += column.GetColumnMetadata().name.GetAsUtf8() + " " +
                 std::to_string(column.GetMetadata().GetConciseType()) + " " +
                 std::to_string(column.GetColumnMetadata().nullable) + ": " + Read(result, i) + "\n";
       }
     });
-    EXPECT_EQ(text, one.expected);
+    EXPECT_EQ(text, row.expected);
   }
 }
 
-TEST_F(OleDb, OnlyCallsWithIdentifiersGetThem) {
-  SetRows({{{MCT_DATA_TYPE, "4"}}});
+TEST_F(OleDb, ConvertsValuesOnlyIfArgumentsAreIdentifiers) {
+  SetRows({{{MCT_DATA_TYPE, std::to_string(SQL_INTEGER)}}});
   std::string type;
   Run({Columns, std::vector<Variant>(4, kNull), false}, [&](IResult& result) { type = Read(result, 11); });
-  EXPECT_EQ(type, "4");
+  EXPECT_EQ(type, std::to_string(SQL_INTEGER));
 }
 
 TEST_F(OleDb, EachDataTypeHasOneBestMatch) {
-  // Names by ODBC's codes
-  std::map<std::string, std::string> types = {
-      {"12", "VARCHAR"},       {"1", "CHAR"}, {"-1", "LONGVARCHAR"}, {"-3", "VARBINARY"},
-      {"-4", "LONGVARBINARY"}, {"7", "REAL"}, {"101", "YEARS"}};
-  std::vector<std::string> order = {"-1", "1", "12", "101", "-4", "-3", "7"};
+  // Maps ODBC type codes to type names.
+  std::map<int, std::string> types = {{SQL_VARCHAR, "VARCHAR"},
+                                      {SQL_CHAR, "CHAR"},
+                                      {SQL_LONGVARCHAR, "LONGVARCHAR"},
+                                      {SQL_VARBINARY, "VARBINARY"},
+                                      {SQL_LONGVARBINARY, "LONGVARBINARY"},
+                                      {SQL_REAL, "REAL"},
+                                      {SQL_INTERVAL_YEAR, "YEARS"}};
+  std::vector<int> order;
+  for (const auto& [code, name] : types) order.push_back(code);
   const auto list = [&](const Variant& dataType, const Variant& isBestMatch) {
     std::vector<std::string> names;
     Run({TypeInfo, {dataType, isBestMatch}, true}, [&](IResult& result) {
@@ -124,11 +131,11 @@ TEST_F(OleDb, EachDataTypeHasOneBestMatch) {
     std::ranges::sort(names);
     return names;
   };
-  std::ranges::sort(order);
+  // The best match must not depend on the order in which the data source lists the types.
   do {
     std::vector<Values> rows;
-    for (const std::string& code : order)
-      rows.push_back({{MCT_TYPE_NAME, types[code]}, {MCT_DATA_TYPE, code}});
+    for (const int code : order)
+      rows.push_back({{MCT_TYPE_NAME, types[code]}, {MCT_DATA_TYPE, std::to_string(code)}});
     SetRows(rows);
     ASSERT_EQ(list(kNull, kNull),
               (std::vector<std::string>{"128 LONGVARBINARY 0", "128 VARBINARY 1", "129 CHAR 0",
@@ -136,15 +143,15 @@ TEST_F(OleDb, EachDataTypeHasOneBestMatch) {
   } while (std::ranges::next_permutation(order).found);
 
   using Names = std::vector<std::string>;
-  const std::uint16_t text = 129;
-  EXPECT_EQ(list(text, kNull), (Names{"129 CHAR 0", "129 LONGVARCHAR 0", "129 VARCHAR 1"}));
-  EXPECT_EQ(list(text, true), Names{"129 VARCHAR 1"});
-  EXPECT_EQ(list(text, false), (Names{"129 CHAR 0", "129 LONGVARCHAR 0"}));
+  const std::uint16_t kOleDbString = 129;  // DBTYPE_STR
+  EXPECT_EQ(list(kOleDbString, kNull), (Names{"129 CHAR 0", "129 LONGVARCHAR 0", "129 VARCHAR 1"}));
+  EXPECT_EQ(list(kOleDbString, true), Names{"129 VARCHAR 1"});
+  EXPECT_EQ(list(kOleDbString, false), (Names{"129 CHAR 0", "129 LONGVARCHAR 0"}));
   EXPECT_EQ(list(kNull, true), (Names{"128 VARBINARY 1", "129 VARCHAR 1", "4 REAL 1"}));
 }
 
-TEST_F(OleDb, DataTypesAreDescribedAsItCounts) {
-  SetRows({{{MCT_DATA_TYPE, "4"},
+TEST_F(OleDb, ConvertsTypeInfoValues) {
+  SetRows({{{MCT_DATA_TYPE, std::to_string(SQL_INTEGER)},
             {MCT_UNSIGNED_ATTRIBUTE, "1"},
             {MCT_NULLABLE, "2"},
             {MCT_CASE_SENSITIVE, "1"},

@@ -19,20 +19,22 @@
 
 namespace Kovra::DSI {
 
-// Takes parameters and gives back what it has received: a row for each set, whose columns have the types of
-// the parameters. An output parameter gets the value of the parameter before it, or NULL if that has another
-// type; one for both directions gets its own. Each "?" of the SQL is a parameter. Other words:
-//   describe 4 3p10s2 12l20;   it knows the types of its parameters, each with a precision, a scale, a
-//   length;
-//               e1 is an encoding, u1 makes a number unsigned
-//   streaming   executes first, and then asks for the values that come in pieces, the last parameter's first
-//   fail=2;     has an error in the second set; may be said of several
-//   warn=2;     has something to say of it
-//   stop=2;     gives up there
-//   late        outcomes and output values come after the last result
-//   count       gives the number of sets that don't fail as a row count, instead of rows
-//   strict      has no default values
-//   again       without parameters: the rows of the last execution
+// An executor that echoes its parameters. The result has one row for each parameter set, and its columns have
+// the types of the parameters. An output parameter receives the value of the preceding parameter, or NULL if
+// their types differ. An input/output parameter receives its own value.
+//
+// The SQL statement is a script. Each "?" is a parameter, and these words change the behavior:
+//   describe 4 3p10s2 12l20;
+//               describes the parameters: an ODBC type code each, optionally followed by p (precision),
+//               s (scale), l (length), e (encoding) or u1 (unsigned)
+//   streaming   executes first, then requests the data-at-execution values, last parameter first
+//   fail=2;     reports an error for the second set; may be repeated for other sets
+//   warn=2;     reports a warning for the second set
+//   stop=2;     throws when it reaches the second set
+//   late        delivers the statuses and output values after the last result
+//   count       returns the number of successful sets as a row count, instead of rows
+//   strict      doesn't support default values (SQL_DEFAULT_PARAM)
+//   again       returns the rows of this thread's previous execution; takes no parameters
 class ParameterExecutor : public IQueryExecutor {
  public:
   ParameterExecutor(std::string script, IWarningSource& warnings)
@@ -50,17 +52,17 @@ class ParameterExecutor : public IQueryExecutor {
     std::istringstream types(m_script.substr(begin + 9, m_script.find(';', begin) - begin - 9));
     std::uint16_t number = 0;
     for (std::string word; types >> word;) {
-      std::istringstream facts(word);
+      std::istringstream attributes(word);
       std::int16_t code = 0, value = 0;
-      facts >> code;
+      attributes >> code;
       auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code);
       if (type->IsCharacterOrBinaryType()) type->SetLengthOrIntervalPrecision(0);
-      for (char fact; facts >> fact >> value;) {
-        if (fact == 'l') type->SetLengthOrIntervalPrecision(value);
-        if (fact == 'p') type->SetPrecision(value);
-        if (fact == 's') type->SetScale(value);
-        if (fact == 'e') type->SetEncoding(static_cast<Support::EncodingType>(value));
-        if (fact == 'u') type->SetUnsigned(value != 0);
+      for (char attribute; attributes >> attribute >> value;) {
+        if (attribute == 'l') type->SetLengthOrIntervalPrecision(value);
+        if (attribute == 'p') type->SetPrecision(value);
+        if (attribute == 's') type->SetScale(value);
+        if (attribute == 'e') type->SetEncoding(static_cast<Support::EncodingType>(value));
+        if (attribute == 'u') type->SetUnsigned(value != 0);
       }
       DSIParameter parameter;
       parameter.type = std::move(type);
@@ -71,12 +73,12 @@ class ParameterExecutor : public IQueryExecutor {
   void ExecuteSets(const ParameterSets& sets, std::stop_token stop) override {
     using enum IParameterSetStatuses::Status;
     m_results.Clear();
-    if (Says("again")) {
+    if (HasWord("again")) {
       sets.statuses.SetAllStatuses(Success);
       return m_results.AddResult(std::make_unique<Result>(s_last));
     }
     m_rows = std::make_shared<Rows>();
-    m_wanted.clear();
+    m_requests.clear();
     const auto columns = std::make_shared<DSIResultSetColumns>();
     for (const IParameterSource* parameter : sets.inputs.GetParameters()) {
       const auto& type = parameter->GetDescription().type;
@@ -85,39 +87,39 @@ class ParameterExecutor : public IQueryExecutor {
     std::uint64_t rowCount = 0;
     for (std::uint64_t set = 1; sets.inputs.MoveToNextSet(); ++set) {
       if (stop.stop_requested()) throw DSIException(Support::DIAG_HY008, u"FuncNotSupported");
-      if (Says("stop", set)) throw MakeError(Support::DIAG_23000, set);
+      if (HasWord("stop", set)) throw MakeError(Support::DIAG_23000, set);
       m_rows->emplace_back();
       for (const IParameterSource* parameter : sets.inputs.GetParameters())
         m_rows->back().push_back(Receive(set, *parameter));
-      if (!Says("late")) Answer(sets, set);
-      if (!Says("fail", set)) ++rowCount;
+      if (!HasWord("late")) FinishSet(sets, set);
+      if (!HasWord("fail", set)) ++rowCount;
     }
     s_last = {m_rows, columns};
-    if (Says("count"))
+    if (HasWord("count"))
       m_results.AddResult(std::make_unique<DSIRowCountResult>(rowCount));
     else if (!m_rows->empty() && columns->GetColumnCount() > 0)
       m_results.AddResult(std::make_unique<Result>(s_last));
   }
 
-  Outcome GetOutcome() override { return Says("late") ? Outcome::Pending : Outcome::Known; }
+  Outcome GetOutcome() override { return HasWord("late") ? Outcome::Pending : Outcome::Known; }
   void ContinueSets(const ParameterSets& sets) override {
     if (m_results.GetCurrentResult()) return;
-    for (std::uint64_t set = 1; set <= m_rows->size(); ++set) Answer(sets, set);
+    for (std::uint64_t set = 1; set <= m_rows->size(); ++set) FinishSet(sets, set);
   }
 
   DataInputMode GetDataInputMode() override {
-    return Says("streaming") ? DataInputMode::DuringExecution : DataInputMode::BeforeExecution;
+    return HasWord("streaming") ? DataInputMode::DuringExecution : DataInputMode::BeforeExecution;
   }
   std::optional<PushedValue> GetNextPushedParamRequested() override {
-    if (m_wanted.empty()) return std::nullopt;
-    const PushedValue next = m_wanted.front();
-    m_wanted.erase(m_wanted.begin());
+    if (m_requests.empty()) return std::nullopt;
+    const PushedValue next = m_requests.front();
+    m_requests.erase(m_requests.begin());
     return next;
   }
-  void PushParamData(std::uint64_t set, const IParameterSource& piece) override {
-    Value& value = Says("streaming") ? m_rows->at(set - 1).at(piece.GetParameterNumber() - 1)
-                                     : m_pushed[{set, piece.GetParameterNumber()}];
-    const Value more = Copy(piece);
+  void PushParamData(std::uint64_t set, const IParameterSource& part) override {
+    Value& value = HasWord("streaming") ? m_rows->at(set - 1).at(part.GetParameterNumber() - 1)
+                                        : m_pushed[{set, part.GetParameterNumber()}];
+    const Value more = Copy(part);
     value.type = more.type;
     value.isNull = more.isNull;
     value.bytes += more.bytes;
@@ -168,14 +170,14 @@ class ParameterExecutor : public IQueryExecutor {
     std::memcpy(target.GetBuffer(), value.bytes.data(), value.bytes.size());
   }
 
-  bool Says(const char* word) const { return m_script.find(word) != std::string::npos; }
-  bool Says(const char* word, std::uint64_t set) const {
-    return Says((word + ("=" + std::to_string(set)) + ";").c_str());
+  bool HasWord(const char* word) const { return m_script.find(word) != std::string::npos; }
+  bool HasWord(const char* word, std::uint64_t set) const {
+    return HasWord((word + ("=" + std::to_string(set)) + ";").c_str());
   }
 
   Value Copy(const IParameterSource& parameter) const {
     const Support::TDWType type = parameter.GetDescription().type->GetTDWType();
-    if (parameter.IsDefaultValue() && !Says("strict"))
+    if (parameter.IsDefaultValue() && !HasWord("strict"))
       return {type, false, parameter.GetDescription().type->IsCharacterType() ? "default" : ""};
     const Support::SqlData& value = parameter.GetInputData();
     if (value.IsNull()) return {type, true, {}};
@@ -183,11 +185,11 @@ class ParameterExecutor : public IQueryExecutor {
   }
   Value Receive(std::uint64_t set, const IParameterSource& parameter) {
     if (!parameter.IsPushedValue()) return Copy(parameter);
-    if (!Says("streaming")) return m_pushed.at({set, parameter.GetParameterNumber()});
-    // So that the sets stay in order, but not the parameters.
-    auto place = m_wanted.end();
-    while (place != m_wanted.begin() && std::prev(place)->set == set) --place;
-    m_wanted.insert(place, {set, parameter.GetParameterNumber()});
+    if (!HasWord("streaming")) return m_pushed.at({set, parameter.GetParameterNumber()});
+    // The sets stay in order, but the parameters within a set are requested in reverse.
+    auto position = m_requests.end();
+    while (position != m_requests.begin() && std::prev(position)->set == set) --position;
+    m_requests.insert(position, {set, parameter.GetParameterNumber()});
     return {};
   }
 
@@ -195,9 +197,9 @@ class ParameterExecutor : public IQueryExecutor {
     return {state, Support::COMPONENT_DSI, u"FuncNotSupported", {}, static_cast<std::int32_t>(set), 1};
   }
 
-  void Answer(const ParameterSets& sets, std::uint64_t set) {
+  void FinishSet(const ParameterSets& sets, std::uint64_t set) {
     using enum IParameterSetStatuses::Status;
-    const bool fails = Says("fail", set), warns = Says("warn", set);
+    const bool fails = HasWord("fail", set), warns = HasWord("warn", set);
     if (fails) m_warnings.GetWarningListener()->PostError(MakeError(Support::DIAG_23000, set));
     if (warns) m_warnings.PostWarning(MakeError(Support::DIAG_01000, set));
     sets.statuses.SetStatus(set, fails ? Error : warns ? SuccessWithInfo : Success);
@@ -214,7 +216,7 @@ class ParameterExecutor : public IQueryExecutor {
   IWarningSource& m_warnings;
   DSIResults m_results;
   std::shared_ptr<Rows> m_rows;
-  std::vector<PushedValue> m_wanted;
+  std::vector<PushedValue> m_requests;
   std::map<std::pair<std::uint64_t, std::uint16_t>, Value> m_pushed;
 };
 

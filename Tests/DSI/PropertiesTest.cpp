@@ -9,7 +9,7 @@ namespace {
 using Support::AttributeData;
 using Support::kovra_wstring;
 
-// The message key of the exception that `action` throws.
+// Returns the message key and the SQLSTATE of the exception that `action` throws.
 std::string GetThrownKey(auto action) {
   try {
     action();
@@ -30,14 +30,14 @@ class Properties : public testing::Test {
   TestStatement m_statement{m_connection};
 };
 
-TEST_F(Properties, ThatNobodyHasAreErrors) {
+TEST_F(Properties, UnknownIdsAreErrors) {
   EXPECT_EQ(GetThrownKey([&] { GetCurrentDriver()->GetProperty(-1); }), "DSIDriverPropNotFound HY000");
   EXPECT_EQ(GetThrownKey([&] { m_environment.GetProperty(-1); }), "DSIEnvPropNotFound HY000");
   EXPECT_EQ(GetThrownKey([&] { m_connection.GetProperty(-1); }), "DSIConnPropNotFound HY000");
   EXPECT_EQ(GetThrownKey([&] { m_statement.GetProperty(-1); }), "DSIStmtPropNotFound HY000");
 }
 
-TEST(DriverProperties, TakeValidMemoryManagerSettings) {
+TEST(DriverProperties, AcceptOnlyValidMemoryManagerSettings) {
   const std::tuple<const char*, std::int32_t, std::int64_t> cases[] = {
       {"MemoryManagerStrategy=3", DSI_DRIVER_MEMORY_STRATEGY, 3},
       {"MemoryManagerStrategy=7", DSI_DRIVER_MEMORY_STRATEGY, 2},
@@ -56,7 +56,7 @@ TEST(DriverProperties, TakeValidMemoryManagerSettings) {
   }
 }
 
-TEST_F(Properties, OfAConnectionComeBackWithReset) {
+TEST_F(Properties, ResetRestoresConnectionDefaults) {
   EXPECT_EQ(GetText(DSI_CONN_DBMS_NAME), u"TEXT");
   EXPECT_EQ(GetText(DSI_CONN_COLLATION_SEQ), u"UTF-16LE_BINARY");
   EXPECT_EQ(GetText(DSI_CONN_DRIVER_VER), u"10.01.1120");
@@ -75,7 +75,7 @@ TEST_F(Properties, OfAConnectionComeBackWithReset) {
   EXPECT_TRUE(HasSchemaSupport(m_connection));
 }
 
-TEST_F(Properties, KeepTheirValueWhenANewOneIsRefused) {
+TEST_F(Properties, RejectedValuesChangeNothing) {
   EXPECT_EQ(GetThrownKey([&] { m_connection.Set(DSI_CONN_CURRENT_CATALOG, u"nowhere"); }),
             "InvalidCurrentCatalog 3D000");
   EXPECT_EQ(GetText(DSI_CONN_CURRENT_CATALOG), u"");
@@ -86,7 +86,7 @@ TEST_F(Properties, KeepTheirValueWhenANewOneIsRefused) {
   EXPECT_TRUE(m_connection.IsValueSupported(DSI_CONN_LOGIN_TIMEOUT, AttributeData(2u)));
 }
 
-TEST_F(Properties, OfAStatementHaveLimits) {
+TEST_F(Properties, StatementValuesAreLimited) {
   const auto getClosest = [&](std::uint64_t value) {
     const auto closest = m_statement.GetClosestSupportedValue(DSI_STMT_QUERY_TIMEOUT, Number(value));
     return closest ? static_cast<std::int64_t>(closest->GetUIntNativeValue()) : -1;
@@ -105,7 +105,8 @@ TEST_F(Properties, OfAStatementHaveLimits) {
 
   EXPECT_FALSE(m_statement.IsValueSupported(DSI_STMT_NOSCAN, Number(2)));
   EXPECT_EQ(m_statement.GetClosestSupportedValue(DSI_STMT_NOSCAN, Number(2)), std::nullopt);
-  EXPECT_EQ(GetThrownKey([&] { m_statement.IsValueSupported(4, Number(0)); }),
+  constexpr std::int32_t kUnusedId = 4;
+  EXPECT_EQ(GetThrownKey([&] { m_statement.IsValueSupported(kUnusedId, Number(0)); }),
             "DSIStmtPropLimitNotFound HY000");
 }
 
@@ -119,7 +120,7 @@ TEST_F(Properties, DataSourceNameAndLocaleFollowTheSettings) {
   EXPECT_EQ(m_connection.GetLocale(), "de-DE");
 }
 
-TEST_F(Properties, MissingSettingsAreAskedFor) {
+TEST_F(Properties, MissingSettingsAreRequested) {
   const DSIConnSettingRequestMap settings = {{u"Empty", u""}, {u"Full", u"x"}};
   DSIConnSettingResponseMap response;
   for (const char16_t* key : {u"EMPTY", u"FULL", u"ABSENT"}) {

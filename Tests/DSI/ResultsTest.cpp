@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sqlext.h>
 
 #include "DSI/Client/DSIRowCountResult.h"
 #include "DSI/Client/DSISimpleResultSet.h"
@@ -18,7 +19,7 @@ class TestResultSet : public DSISimpleResultSet {
       metadata.name = name;
       metadata.columnLength = 1024;
       columns->AddColumn(
-          {Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(12), std::move(metadata)});
+          {Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_VARCHAR), std::move(metadata)});
     }
     m_columns = columns;
   }
@@ -42,16 +43,15 @@ TEST(Results, ColumnsAreFoundByPositionAndName) {
   EXPECT_THROW(columns.GetColumnIndex(u"B"), DSIException);
 }
 
-// A data source may have other cursors, and mark cells.
-TEST(Results, AreReadForwardOnlyUnlessTheyCanMore) {
+TEST(Results, SupportOnlyForwardOnlyCursorsByDefault) {
   TestResultSet rows({u"a"});
-  rows.SetCursorType(0);
-  EXPECT_THROW(rows.SetCursorType(1), DSIException);
+  rows.SetCursorType(SQL_CURSOR_FORWARD_ONLY);
+  EXPECT_THROW(rows.SetCursorType(SQL_CURSOR_KEYSET_DRIVEN), DSIException);
   EXPECT_THROW(rows.MarkCell(0), DSIException);
-  EXPECT_THROW(DSIRowCountResult(5).SetCursorType(0), DSIException);
+  EXPECT_THROW(DSIRowCountResult(5).SetCursorType(SQL_CURSOR_FORWARD_ONLY), DSIException);
 }
 
-TEST(Results, OfOneExecutionAreWalkedInOrder) {
+TEST(Results, AreIteratedInOrder) {
   DSIResults results;
   EXPECT_EQ(results.GetCurrentResult(), nullptr);
   EXPECT_FALSE(results.MoveToNextResult());

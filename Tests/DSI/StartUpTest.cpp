@@ -9,7 +9,7 @@
 namespace Kovra::DSI {
 namespace {
 
-TEST(StartUp, LastsFromTheFirstUserToTheLastAndCanBeRepeated) {
+TEST(StartUp, DriverLivesFromFirstAcquireToLastRelease) {
   for (int round = 0; round < 3; ++round) {
     EXPECT_EQ(GetCurrentDriver(), nullptr);
     SharedSingletonManager::Acquire();
@@ -35,16 +35,16 @@ TEST(StartUp, AfterAFailureTheNextCallTriesAgain) {
   EXPECT_NE(GetCurrentDriver(), nullptr);
 }
 
-TEST(StartUp, TellsStandardErrorWhatItDoesIfAsked) {
-  for (const bool isAsked : {true, false}) {
+TEST(StartUp, TracesToStandardErrorIfEnabled) {
+  for (const bool isEnabled : {true, false}) {
     testing::internal::CaptureStderr();
-    const StartedLibrary library(isAsked ? "TRACETOSTDERR=1\n" : "");
+    const StartedLibrary library(isEnabled ? "TRACETOSTDERR=1\n" : "");
     const std::string lines = testing::internal::GetCapturedStderr();
-    EXPECT_EQ(lines.find("KovraSettingReader::GetAppCharEncoding()\n") != lines.npos, isAsked) << lines;
+    EXPECT_EQ(lines.find("KovraSettingReader::GetAppCharEncoding()\n") != lines.npos, isEnabled) << lines;
   }
 }
 
-TEST(StartUp, ThreadsThatComeAndGoAlwaysFindADriver) {
+TEST(StartUp, AcquireAndReleaseAreThreadSafe) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([] {

@@ -15,8 +15,8 @@
 
 namespace Kovra::DSI {
 
-// The smallest data source there can be: only what the interfaces demand, and queries that give back their
-// parameters.
+// A minimal data source for tests. It implements only what the interfaces require, and its queries echo their
+// parameters (see ParameterExecutor). Tests customize it through the static members.
 
 class TestDataEngine : public DSIDataEngine {
  public:
@@ -28,7 +28,7 @@ class TestDataEngine : public DSIDataEngine {
     return std::make_unique<ParameterExecutor>(sql.GetAsUtf8(), m_warnings);
   }
 
-  // What a data source knows of its catalog, for tests that need it.
+  // Supplies the rows of catalog functions. If it isn't set, their results are empty.
   inline static std::function<std::unique_ptr<DSIMetadataSource>(const MetadataRequest&)> s_makeSource;
 
  protected:
@@ -51,7 +51,7 @@ class TestConnection : public DSIConnection {
   using DSIConnection::DSIConnection;
 
   void UpdateConnectionSettings(const DSIConnSettingRequestMap&, DSIConnSettingResponseMap&) override {}
-  // The setting "Demand" names one that must be there.
+  // If the setting "Demand" is present, its value is the key of a required setting.
   void Connect(const DSIConnSettingRequestMap& settings) override {
     const auto demand = settings.find(u"Demand");
     if (demand != settings.end()) GetRequiredSetting(demand->second.GetWStringValue(), settings);
@@ -74,8 +74,8 @@ class TestEnvironment : public DSIEnvironment {
     return CreateConnection();
   }
 
-  inline static bool s_hasCredentials = false;  // the last connection
-  // Tests that need more of a connection set their own.
+  inline static bool s_hasCredentials = false;  // whether the last connection received credentials
+  // Tests replace this function to use a connection class of their own.
   inline static std::function<std::unique_ptr<IConnection>(IEnvironment&)> s_createConnection =
       [](IEnvironment& environment) { return std::make_unique<TestConnection>(environment); };
 };
@@ -90,16 +90,17 @@ class TestDriver : public DSIDriver {
   std::unique_ptr<ODBCSemantics> CreateODBCSemantics() override { return s_createSemantics(); }
   Support::EventHandler GetEventHandler() override { return s_eventHandler; }
 
-  inline static std::atomic<int> s_count = 0;  // drivers alive
+  inline static std::atomic<int> s_count = 0;  // the number of live drivers
   inline static bool s_failsToStart = false;
-  inline static Support::EventHandler s_eventHandler = nullptr;  // of drivers to come
+  inline static Support::EventHandler s_eventHandler = nullptr;
   inline static std::function<std::unique_ptr<ODBCSemantics>()> s_createSemantics =
       std::make_unique<ODBCSemantics>;
-  // The settings file of drivers to come.
+  // The settings file that CreateDriver selects.
   inline static std::string s_iniFileName = "none.ini";
 };
 
-// Uses the library with these settings, lines of the ini file's section, for as long as it lives.
+// Keeps the driver initialized for the lifetime of this object. `settings` holds the lines of the [Driver]
+// section of its settings file.
 class StartedLibrary {
  public:
   explicit StartedLibrary(const std::string& settings = {});

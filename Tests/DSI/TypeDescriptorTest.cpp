@@ -22,7 +22,7 @@ std::string ReadAs(const void* source) {
   return std::to_string(value);
 }
 
-// Reads a value by its descriptor alone.
+// Formats a value using only its TypeDescriptor.
 std::string Read(const SqlData& value) {
   const TypeDescriptor type = TypeDescriptor::GetDescriptorForStandardType(value.GetMetadata());
   EXPECT_EQ(type.GetTypeSize(), value.GetLength());
@@ -47,7 +47,7 @@ std::string Read(std::int16_t code, const T& value, bool isUnsigned = false) {
   return Read(*data);
 }
 
-TEST(TypeDescriptor, TellsWhereTheFieldsOfAValueAre) {
+TEST(TypeDescriptor, DescribesTheFieldsOfAValue) {
   EXPECT_EQ(Read(SQL_BIT, std::uint8_t{1}), "1");
   EXPECT_EQ(Read(SQL_TINYINT, std::int8_t{-5}), "-5");
   EXPECT_EQ(Read(SQL_SMALLINT, std::uint16_t{65000}, true), "65000");
@@ -75,7 +75,7 @@ TEST(TypeDescriptor, HasTheSizeOfEveryType) {
         << type;
   }
 
-  // Longer than 32 bits can tell.
+  // The size in bytes exceeds 32 bits.
   SqlTypeMetadata text(*FindSqlType(TDW_SQL_WLONGVARCHAR), EncodingType::Utf16LE);
   text.SetLengthOrIntervalPrecision(3'000'000'000);
   EXPECT_EQ(TypeDescriptor::GetDescriptorForStandardType(text).GetFields(),
@@ -87,7 +87,7 @@ TEST(TypeDescriptor, HasTheSizeOfEveryType) {
                std::runtime_error);
 }
 
-TEST(TypeDescriptor, RefusesFieldsThatCannotBe) {
+TEST(TypeDescriptor, RejectsInvalidLayouts) {
   constexpr std::size_t kHuge = SIZE_MAX - 1;
   const struct {
     std::vector<TypeDescriptor::Field> fields;

@@ -16,7 +16,7 @@ namespace {
 constexpr std::u16string_view kBlanks = u"\t\n\v\f\r ";
 constexpr std::u16string_view kReserved = u"!()*,;=?@[]{}";
 
-// Walks through a connection string.
+// Consumes a connection string from left to right.
 class Reader {
  public:
   explicit Reader(std::u16string_view text) : m_rest(text) {}
@@ -41,6 +41,7 @@ class Reader {
 
 [[noreturn]] void ThrowInvalid() { KOVRA_THROW(Support::SupportException(Support::QK_ERR_INVALID_CONN_STR)); }
 
+// Reads a plain value, or a value in braces, within which "}}" stands for "}".
 std::u16string ReadValue(Reader& reader) {
   if (!reader.Skip(u'{')) return std::u16string(reader.ReadUntil(u';'));
   std::u16string value;
@@ -55,7 +56,7 @@ std::u16string ReadValue(Reader& reader) {
 }  // namespace
 
 bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& values,
-                           DSIConnSettingRequestMap& texts) {
+                           DSIConnSettingRequestMap& rawValues) {
   if (text.IsNull()) ThrowInvalid();
   bool isDriverConnection = false, isDecided = false;
   Reader reader(text.GetView());
@@ -78,7 +79,7 @@ bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& 
     const std::u16string_view start = reader.GetRest();
     kovra_wstring value(ReadValue(reader));
     if (values.emplace(key, std::move(value)).second)
-      texts.insert_or_assign(key, kovra_wstring(start.substr(0, start.size() - reader.GetRest().size())));
+      rawValues.insert_or_assign(key, kovra_wstring(start.substr(0, start.size() - reader.GetRest().size())));
 
     reader.SkipBlanks();
     if (reader.Skip(u';')) reader.SkipBlanks();
@@ -86,13 +87,13 @@ bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& 
   return isDriverConnection;
 }
 
-kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& texts, bool isDriverConnection) {
+kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& rawValues, bool isDriverConnection) {
   const auto write = [](const auto& entry) {
     return entry.first + u"=" + entry.second.GetWStringValue() + u";";
   };
-  const auto first = texts.find(isDriverConnection ? u"DRIVER" : u"DSN");
-  kovra_wstring result = first == texts.end() ? u"" : write(*first);
-  for (auto entry = texts.begin(); entry != texts.end(); ++entry) {
+  const auto first = rawValues.find(isDriverConnection ? u"DRIVER" : u"DSN");
+  kovra_wstring result = first == rawValues.end() ? u"" : write(*first);
+  for (auto entry = rawValues.begin(); entry != rawValues.end(); ++entry) {
     if (entry != first) result += write(*entry);
   }
   return result;

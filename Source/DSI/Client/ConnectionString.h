@@ -2,24 +2,25 @@
 
 #include "DSI/Core/DSIConnSetting.h"
 
-// The text forms of connecting.
+// Parses and builds ODBC connection strings.
 namespace Kovra::DSI {
 
-// Reads "KEY=value;KEY={va;lue};". Each key gets its value in `values`, and in `texts` the same as it was
-// written, braces included. Keys come out in capitals, the same in every locale; the first of equal keys
-// counts. Throws HY000 for anything else.
+// Parses "KEY=value;KEY={va;lue};". It stores the unescaped values in `values`, and the values as written,
+// with their braces, in `rawValues`. Keys are converted to upper case independently of the locale. If a key
+// is repeated, its first value is used. Throws HY000 if the string is malformed.
 //
-// True when DRIVER comes before DSN: the string then says everything, and no DSN is read.
+// Returns true if the string has a DRIVER key that no DSN key precedes. Such a connection reads no DSN.
 bool ParseConnectionString(const Support::kovra_wstring& text, DSIConnSettingRequestMap& values,
-                           DSIConnSettingRequestMap& texts);
+                           DSIConnSettingRequestMap& rawValues);
 
-// The reverse: from such `texts`, DRIVER or DSN first.
-Support::kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& texts, bool isDriverConnection);
+// Builds a connection string from values that are already quoted. The DRIVER or DSN key comes first.
+Support::kovra_wstring BuildConnectionString(const DSIConnSettingRequestMap& rawValues,
+                                             bool isDriverConnection);
 
-// A value as it must be written, so that reading it gives the same.
+// Returns the value, enclosed in braces if necessary, so that parsing it yields the original.
 Support::kovra_wstring QuoteConnectionStringValue(const Support::kovra_wstring& value);
 
-// How SQLBrowseConnect asks for settings: "KEY:Label=?;*OPTIONAL={A,B};".
+// Builds the string in which SQLBrowseConnect requests settings: "KEY:Label=?;*OPTIONAL={A,B};".
 Support::kovra_wstring BuildBrowseConnectResult(const DSIConnSettingResponseMap& settings);
 
 }  // namespace Kovra::DSI

@@ -8,9 +8,10 @@
 
 namespace Kovra::DSI {
 
-// The connection that products derive from. Its properties answer SQLGetInfo as a plain, read-only data
-// source would; products correct them with SetProperty while they connect. They add UpdateConnectionSettings,
-// Connect, Disconnect, CreateStatement and DoReset.
+// The base class for a data source's connection. IConnection describes its ownership and thread safety. The
+// default properties describe a simple read-only data source; a subclass overrides them with SetProperty
+// while it connects. A subclass must implement UpdateConnectionSettings, Connect, Disconnect, CreateStatement
+// and DoReset.
 class DSIConnection : public IConnection {
  public:
   explicit DSIConnection(IEnvironment& environment);
@@ -32,10 +33,10 @@ class DSIConnection : public IConnection {
 
   const Support::TypeFactoryProvider& GetTypeFactoryProvider() const override { return m_types; }
 
-  // Puts every property back to its default, then calls DoReset.
+  // Restores the default of every property that has one, then calls DoReset.
   void Reset() override;
 
-  // Without transactions, all three are errors.
+  // These three functions throw. A data source that supports transactions overrides them.
   void BeginTransaction() override;
   void Commit() override;
   void Rollback() override;
@@ -48,8 +49,8 @@ class DSIConnection : public IConnection {
   void RestoreDefault(std::int32_t id) { m_properties.RestoreDefault(id); }
   bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const override;
 
-  // For UpdateConnectionSettings: each adds an entry to the response if the setting is missing. With
-  // `acceptEmpty` a key without a value counts as supplied.
+  // These helpers for UpdateConnectionSettings add an entry to `response` if the setting is missing. If
+  // `acceptEmpty` is true, a key with an empty value counts as supplied.
   static void VerifyOptionalSetting(const Support::kovra_wstring& key,
                                     const DSIConnSettingRequestMap& settings,
                                     DSIConnSettingResponseMap& response, bool acceptEmpty);
@@ -59,24 +60,25 @@ class DSIConnection : public IConnection {
   static void VerifySetting(const Support::kovra_wstring& key, const DSIConnSettingRequestMap& settings,
                             std::vector<Support::Variant> values, DSIConnSettingResponseMap& response,
                             DSIConnSetting::Kind kind, bool acceptEmpty);
-  // For Connect: the value, or null if the setting is missing; the required one throws 28000 instead.
+  // Returns the value of the setting, or null if it is missing.
   static const Support::Variant* GetOptionalSetting(const Support::kovra_wstring& key,
                                                     const DSIConnSettingRequestMap& settings);
+  // Returns the value of the setting. Throws 28000 if it is missing.
   static const Support::Variant& GetRequiredSetting(const Support::kovra_wstring& key,
                                                     const DSIConnSettingRequestMap& settings);
 
  protected:
-  // The product's part of Reset.
+  // Resets the state of the subclass. Reset calls it.
   virtual void DoReset() = 0;
-  // Asked before the application changes the current catalog.
+  // Returns whether the catalog may become the current one. If not, SetProperty throws 3D000.
   virtual bool IsValidCatalog(const Support::kovra_wstring& /*catalog*/) { return true; }
   ITransactionStateListener* GetTransactionStateListener() const { return m_transactionStateListener; }
 
-  // For the attempt to connect that runs.
+  // These return what SetPromptInformation has specified for the current connection attempt.
   bool IsPromptAllowed() const { return m_isPromptAllowed; }
   void* GetParentWindow() const { return m_parentWindow; }
 
-  // For Connect to begin with: keeps the DSN and the locale that the settings name.
+  // Stores the DSN and the locale from the settings. A subclass calls it at the start of Connect.
   void RememberSettings(const DSIConnSettingRequestMap& settings);
 
  private:
@@ -92,7 +94,7 @@ class DSIConnection : public IConnection {
   std::string m_locale;
 };
 
-// By its properties.
+// Returns whether the data source supports schemas, according to SQL_SCHEMA_TERM and SQL_SCHEMA_USAGE.
 bool HasSchemaSupport(const IConnection& connection);
 
 }  // namespace Kovra::DSI

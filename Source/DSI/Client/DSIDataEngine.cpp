@@ -18,10 +18,10 @@ namespace {
 using Support::kovra_wstring;
 using Support::Variant;
 
-CatalogClient GetClient(IStatement& statement) {
+CatalogClient GetCatalogClient(IStatement& statement) {
   const IEnvironment& environment = statement.GetParentConnection().GetEnvironment();
   return {environment.Get(DSI_ENV_CLIENT_KIND) == CatalogClient::kOleDb,
-          environment.Get(DSI_ENV_ODBC_VERSION) != 2};
+          environment.Get(DSI_ENV_ODBC_VERSION) != SQL_OV_ODBC2};
 }
 
 MetadataFilterKind GetFilterKind(MetadataArgument::Use use, bool isIdentifier, bool isOdbc3) {
@@ -40,10 +40,10 @@ MetadataFilterKind GetFilterKind(MetadataArgument::Use use, bool isIdentifier, b
   return isPattern ? MetadataFilterKind::Pattern : MetadataFilterKind::Ordinary;
 }
 
-// In the form that OLE DB wants. Of the data types it may ask for one of its own numbers, and for the best
-// matches or the others alone.
+// Wraps a result so that it returns OLE DB's values. For TypeInfo, the optional arguments select one OLE DB
+// type number, and either the best matches or the other types.
 std::unique_ptr<IResult> MakeOleDbResult(std::unique_ptr<IResult> result, const CatalogCall& call) {
-  if (!OleDbResult::IsFor(call.function)) return result;
+  if (!OleDbResult::NeedsConversion(call.function)) return result;
   if (call.function != CatalogFunction::TypeInfo)
     return std::make_unique<OleDbResult>(std::move(result), call.function);
   const auto& arguments = call.arguments;
@@ -82,7 +82,7 @@ class DSIDataEngine::CatalogExecutor final : public IQueryExecutor {
 };
 
 DSIDataEngine::DSIDataEngine(IStatement& statement)
-    : m_statement(statement), m_client(GetClient(statement)) {}
+    : m_statement(statement), m_client(GetCatalogClient(statement)) {}
 
 std::unique_ptr<IQueryExecutor> DSIDataEngine::PrepareCatalogFunction(CatalogCall call) {
   return std::make_unique<CatalogExecutor>(*this, std::move(call));
@@ -98,7 +98,7 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
   std::unique_ptr<DSIMetadataSource> source = MakeNewMetadataTable(request);
   if (!source) source = std::make_unique<EmptyMetadataSource>();
   std::vector<MetadataColumn> columns = CreateMetadataColumns(call.function, m_client, connection, *source);
-  // This program can't take it.
+  // Microsoft Access must receive NULL in the ASC_OR_DESC column of SQLStatistics.
   if (call.function == CatalogFunction::Statistics &&
       Support::Platform::GetApplicationPath().find("MSACCESS") != std::string::npos)
     std::ranges::find(columns, MCT_ASC_OR_DESC, &MetadataColumn::tag)->isAlwaysNull = true;
@@ -107,12 +107,11 @@ std::unique_ptr<IResult> DSIDataEngine::MakeNewMetadataResult(const CatalogCall&
   return IsForOleDb(call) ? MakeOleDbResult(std::move(result), call) : std::move(result);
 }
 
-// Also tells the data source of the arguments.
 MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filtersRows,
                                            MetadataRestrictions& restrictions) {
   const IConnection& connection = m_statement.GetParentConnection();
   const kovra_wstring escape = connection.Get(DSI_CONN_SEARCH_PATTERN_ESCAPE);
-  // A blank says that there is no quote.
+  // ODBC reports a space if the data source has no identifier quote character.
   kovra_wstring quote = connection.Get(DSI_CONN_IDENTIFIER_QUOTE_CHAR);
   quote.Trim();
 
@@ -124,7 +123,7 @@ MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filters
       continue;
     }
     if (use == MetadataArgument::Use::TypeCode) {
-      if (IsForOleDb(call)) continue;  // its codes are others, and come to MakeOleDbResult
+      if (IsForOleDb(call)) continue;  // MakeOleDbResult filters by OLE DB's type numbers instead
       value = AdaptConciseTypeWithOdbcVersion(value.GetInt16Value(), m_client.isOdbc3);
       if (value.GetInt16Value() == SQL_ALL_TYPES) continue;
     }

@@ -1,5 +1,7 @@
 #include "DSI/Client/DSIDriver.h"
 
+#include <sqlext.h>
+
 #include <algorithm>
 #include <charconv>
 #include <limits>
@@ -19,16 +21,16 @@ namespace {
 
 constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_ACTIVE_ENVIRONMENTS, 0},
-    {DSI_DRIVER_ASYNC_MODE, 2},  // SQL_AM_STATEMENT
+    {DSI_DRIVER_ASYNC_MODE, SQL_AM_STATEMENT},
     {DSI_DRIVER_NAME, u""},
     {DSI_DRIVER_ODBC_VER, u"03.80"},
     {DSI_DRIVER_VER, u"10.01.1120"},
-    {DSI_DRIVER_FILE_USAGE, 0},
+    {DSI_DRIVER_FILE_USAGE, SQL_FILE_NOT_SUPPORTED},
     {DSI_DRIVER_PUSH_SIZE, 65532},
     {DSI_DRIVER_TRANSLATE_SQL, 0},
-    {DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE, 1},
+    {DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE, SQL_OIC_CORE},
     {DSI_DRIVER_FULL_GETDATA, 1},
-    {DSI_DRIVER_STANDARD_CLI_CONFORMANCE, 2},
+    {DSI_DRIVER_STANDARD_CLI_CONFORMANCE, SQL_SCC_ISO92_CLI},
     {DSI_DRIVER_WCHAR_ENCODING, static_cast<std::uint64_t>(Support::EncodingType::Utf16LE)},
     {DSI_DRIVER_XOPEN_CLI_YEAR, u"1995"},
     {DSI_DRIVER_LEADING_ZERO, 0},
@@ -42,7 +44,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, 0},
     {DSI_DRIVER_KEEP_TIME_FRACTION, 0},
     {DSI_DRIVER_PLAIN_ZERO, 1},
-    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 1},
+    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, SQL_ASYNC_DBC_CAPABLE},
     {DSI_DRIVER_CONCURRENT_STATEMENTS, 1},
     {DSI_DRIVER_DESCRIBE_WITH_PRECISION, 1},
     {DSI_DRIVER_SWAP_DISK_LIMIT, 0},
@@ -52,11 +54,11 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT, 0},
     {DSI_DRIVER_TRANSLATION_ATTRIBUTES, 0},
     {DSI_DRIVER_RESERVED_38, 1},
-    {DSI_DRIVER_TRACE_QUERIES, 4},
+    {DSI_DRIVER_TRACE_QUERIES, kTraceQueryText},
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
-// Programs that can't deal with asynchronous calls, though they ask for them.
+// Returns whether the application is one that enables asynchronous execution but can't handle it.
 bool IsHostWithoutAsync() {
   static constexpr std::string_view kHosts[] = {"qv.exe",      "qliksense.exe", "qliksensebrowser.exe",
                                                 "msqry32.exe", "msquery32.exe", "qvconnect32.exe"};
@@ -64,7 +66,8 @@ bool IsHostWithoutAsync() {
   return std::ranges::any_of(kHosts, [&](std::string_view host) { return path.ends_with(host); });
 }
 
-// Sets a property from the text of a setting. The default stays unless the text is a number within the range.
+// Sets a property from the value of a setting. The default is kept unless the value is a number within the
+// range.
 template <class T>
 void SetIfInRange(IPropertySource& driver, Property<T> property, const std::string& text,
                   std::uint32_t minimum, std::uint32_t maximum = std::numeric_limits<std::uint32_t>::max()) {
@@ -86,15 +89,16 @@ void ReadMemoryManagerSettings(IPropertySource& driver) {
 }  // namespace
 
 DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
-  // The product has said by now where the settings are.
+  // Settings can be read here, because CreateDriver selects the settings files before it constructs the
+  // driver.
   Support::Platform::SetLogToStdErr(Support::KovraSettingReader::GetTraceToStdErr());
   const Support::EncodingType encoding = Support::KovraSettingReader::GetAppCharEncoding();
   kovra_wstring::SetAnsiEncoding(
       encoding == Support::EncodingType::None ? Support::ICUUtils::GetDefaultConverterName() : encoding);
   Set(DSI_DRIVER_CHAR_ENCODING, static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding()));
   if (IsHostWithoutAsync()) {
-    Set(DSI_DRIVER_ASYNC_MODE, 0);
-    Set(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 0);
+    Set(DSI_DRIVER_ASYNC_MODE, SQL_AM_NONE);
+    Set(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, SQL_ASYNC_DBC_NOT_CAPABLE);
   }
   ReadMemoryManagerSettings(*this);
 }

@@ -10,13 +10,14 @@
 
 namespace Kovra::DSI {
 
-// The driver that products derive from. Their constructors publish what differs from the defaults with
-// SetProperty; afterwards the properties stay as they are.
+// The base class for a data source's driver. IDriver describes its ownership and thread safety. The
+// constructor of a subclass overrides default properties with SetProperty; they must not change afterwards.
 class DSIDriver : public IDriver {
  public:
   DSIDriver();
 
-  Support::ILogger& GetDriverLog() override;  // "driver.log"
+  // Returns the logger for driver.log, which is created on the first call.
+  Support::ILogger& GetDriverLog() override;
   DSIMessageSource& GetMessageSource() override { return m_messageSource; }
   Support::AttributeData GetProperty(std::int32_t id) const override { return m_properties.Get(id); }
   void SetProperty(std::int32_t id, Support::AttributeData value) override {

@@ -7,7 +7,8 @@
 
 namespace Kovra::DSI {
 
-// The environment that products derive from; they add CreateConnection.
+// The base class for a data source's environment. IEnvironment describes its ownership and thread safety. A
+// subclass must implement CreateConnection.
 class DSIEnvironment : public IEnvironment {
  public:
   explicit DSIEnvironment(IDriver& driver);

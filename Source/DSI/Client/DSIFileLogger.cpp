@@ -20,10 +20,11 @@ DSIFileLogger::DSIFileLogger(const std::string& fileName)
              Support::ConvertStringToUInt32OrDefault(Support::KovraSettingReader::GetLogFileCount(),
                                                      kDefaultFileCount)) {}
 
-void DSIFileLogger::WriteLine(Support::LogLevel level, const std::string& place, const std::string& message) {
+void DSIFileLogger::WriteLine(Support::LogLevel level, const std::string& origin,
+                              const std::string& message) {
   static constexpr const char* kLevels[] = {"OFF  ", "FATAL", "ERROR", "WARN ", "INFO ", "DEBUG", "TRACE"};
   const std::string line = GetTimestamp(true) + " " + kLevels[static_cast<int>(level)] + " " +
-                           std::to_string(Support::Platform::GetThreadId()) + " " + place + ": " + message;
+                           std::to_string(Support::Platform::GetThreadId()) + " " + origin + ": " + message;
   if (!m_file.WriteLine(line)) std::fprintf(stderr, "%s\n", line.c_str());
 }
 

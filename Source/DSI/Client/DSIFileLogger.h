@@ -5,14 +5,15 @@
 
 namespace Kovra::DSI {
 
-// Writes a file in the folder that the setting LogPath names. When it has grown to LogFileSize a new one
-// begins; the last LogFileCount files stay. Lines that can't be written go to standard error.
+// A logger that writes to a file in the LogPath folder. It starts a new file when the current one reaches
+// LogFileSize, and keeps the last LogFileCount files. Lines that can't be written go to standard error. Any
+// thread may use it.
 class DSIFileLogger : public DSILog {
  public:
   explicit DSIFileLogger(const std::string& fileName);
 
  protected:
-  void WriteLine(Support::LogLevel level, const std::string& place, const std::string& message) override;
+  void WriteLine(Support::LogLevel level, const std::string& origin, const std::string& message) override;
 
  private:
   Support::FileHandler m_file;

@@ -24,14 +24,14 @@ DSILog::DSILog()
 LogLevel DSILog::ParseLogLevel(const std::string& text) {
   static constexpr std::array<std::string_view, 7> kNames = {"off",  "fatal", "error", "warning",
                                                              "info", "debug", "trace"};
-  if (text.empty()) return LogLevel::Off;  // as usual, and without the cost of an exception
+  if (text.empty()) return LogLevel::Off;  // the common case, which avoids the exception below
   const std::string lower = Support::StringUtils::ToLower(text);
   const std::string_view name = std::string_view(lower).substr(lower.starts_with("log_") ? 4 : 0);
   if (const auto found = std::ranges::find(kNames, name); found != kNames.end())
     return static_cast<LogLevel>(found - kNames.begin());
   try {
     const auto level = Support::NumberConverter::ConvertStringToInteger<std::int32_t>(name, true);
-    return static_cast<LogLevel>(std::clamp(level, 0, 6));
+    return static_cast<LogLevel>(std::clamp(level, 0, static_cast<int>(LogLevel::Trace)));
   } catch (const Support::NumberConversionException&) {
     return LogLevel::Off;
   }

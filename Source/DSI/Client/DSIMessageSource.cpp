@@ -17,15 +17,17 @@ namespace {
 constexpr char kDefaultLocale[] = "en-US";
 constexpr char kFolderSetting[] = "ErrorMessagesPath";
 
-// The locale may come from a connection string, and becomes a part of a path.
+// The locale may come from a connection string and becomes part of a path, so it must not contain "/" or
+// "..".
 bool IsLocaleName(const std::string& locale) {
   return !locale.empty() && std::ranges::all_of(locale, [](char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
   });
 }
 
-// The number between two "%", or 0 if there is something else.
-std::size_t ParseMark(std::u16string_view text) {
+// Parses the number between the two "%" of a placeholder. Returns 0 if the text is not a number of up to
+// three digits.
+std::size_t ParsePlaceholder(std::u16string_view text) {
   if (text.empty() || text.size() > 3) return 0;
   std::size_t number = 0;
   for (char16_t c : text) {
@@ -42,16 +44,16 @@ void Log(Support::LogLevel level, const char* function, const std::string& text)
     KOVRA_TRACE(1, "%s", text.c_str());
 }
 
-// Says in the log which parameters don't match the marks of a text. `uses` tells how often each was put
-// there, and the last entry how many marks had none.
-void CheckUses(const std::vector<int>& uses, std::u16string_view text) {
-  const std::string message =
-      kovra_wstring(text.substr(0, text.find(u')') + 1)).GetAsUtf8();  // component and code
+// Logs a warning for each mismatch between a message's placeholders and its parameters. `uses` counts how
+// often each parameter was inserted; its extra last entry counts the placeholders that had no parameter.
+void LogParameterMismatches(const std::vector<int>& uses, std::u16string_view text) {
+  const std::string message = kovra_wstring(text.substr(0, text.find(u')') + 1))
+                                  .GetAsUtf8();  // the prefix up to the native error code
   const auto warn = [&](const std::string& problem) {
     Log(Support::LogLevel::Warning, "GetParameterizedMessage",
         problem + " in error message " + message + ".");
   };
-  if (uses.back() > 0) warn("There are marks for more parameters than were given");
+  if (uses.back() > 0) warn("There are more placeholders than parameters");
   for (std::size_t i = 0; i + 1 < uses.size(); ++i) {
     if (uses[i] != 1)
       warn("The parameter with index = " + std::to_string(i) +
@@ -59,7 +61,7 @@ void CheckUses(const std::vector<int>& uses, std::u16string_view text) {
   }
 }
 
-// Puts the parameters where the text has %1%, %2% and so on. A mark without a parameter stays.
+// Replaces %1%, %2% and so on with the parameters. A placeholder that has no parameter is left as it is.
 std::u16string InsertParameters(const std::u16string_view message,
                                 const std::vector<kovra_wstring>& parameters) {
   std::vector<int> uses(parameters.size() + 1);
@@ -70,18 +72,18 @@ std::u16string InsertParameters(const std::u16string_view message,
     const std::size_t end = begin == text.npos ? text.npos : text.find(u'%', begin + 1);
     if (end == text.npos) break;
 
-    const std::size_t number = ParseMark(text.substr(begin + 1, end - begin - 1));
+    const std::size_t number = ParsePlaceholder(text.substr(begin + 1, end - begin - 1));
     if (number > 0) ++uses[std::min(number, uses.size()) - 1];
     if (number >= 1 && number <= parameters.size()) {
       result += text.substr(0, begin);
       result += parameters[number - 1].GetView();
       text.remove_prefix(end + 1);
-    } else {  // the second "%" may begin a mark
+    } else {  // the second "%" may start a placeholder
       result += text.substr(0, end);
       text.remove_prefix(end);
     }
   }
-  CheckUses(uses, message);
+  LogParameterMismatches(uses, message);
   return result += text;
 }
 
@@ -114,48 +116,48 @@ void DSIMessageSource::SetVendorName(const kovra_wstring& vendorName) {
 }
 
 const MessagePackage& DSIMessageSource::GetPackage(const std::string& locale, const std::string& name,
-                                                   Answer& answer) {
-  if (m_isMoved.exchange(false)) m_packages.clear();
+                                                   LookupResult& lookup) {
+  if (m_hasFolderChanged.exchange(false)) m_packages.clear();
   const auto found = m_packages.find({locale, name});
   if (found != m_packages.end()) return found->second;
   const std::string folder =
       Support::KovraSettingReader::GetErrorMessagesPath(Support::Platform::GetModuleFolder());
   const MessagePackage& package = m_packages.try_emplace({locale, name}, folder, locale, name).first->second;
-  if (package.IsBroken()) answer.brokenFiles.push_back(package.GetProblem());
+  if (package.IsMalformed()) lookup.parseErrors.push_back(package.GetProblem());
   return package;
 }
 
-DSIMessageSource::Answer DSIMessageSource::Find(const std::string& locale, const std::string& key,
-                                                std::int32_t componentId) {
+DSIMessageSource::LookupResult DSIMessageSource::Find(const std::string& locale, const std::string& key,
+                                                      std::int32_t componentId) {
   const std::lock_guard lock(m_lock);
-  Answer answer;
-  answer.vendor = "[" + m_vendorName + "]";
-  answer.problem = "Invalid source component ID: " + std::to_string(componentId);
+  LookupResult lookup;
+  lookup.vendor = "[" + m_vendorName + "]";
+  lookup.problem = "Invalid source component ID: " + std::to_string(componentId);
   const auto package = m_packageNames.find(componentId);
   for (const std::string& candidate : {locale, std::string(kDefaultLocale)}) {
     if (package == m_packageNames.end() || !IsLocaleName(candidate)) continue;
-    const MessagePackage& messages = GetPackage(candidate, package->second, answer);
-    answer.problem = messages.GetProblem();
+    const MessagePackage& messages = GetPackage(candidate, package->second, lookup);
+    lookup.problem = messages.GetProblem();
     if (const MessagePackage::Message* message = messages.Find(componentId, key)) {
-      answer.message = *message;
+      lookup.message = *message;
       break;
     }
   }
-  return answer;
+  return lookup;
 }
 
 DSIMessageSource::Message DSIMessageSource::LoadMessage(const std::string& locale, const kovra_wstring& key,
                                                         std::int32_t componentId,
                                                         const std::vector<kovra_wstring>& parameters) {
   const std::string keyText = key.GetAsUtf8();
-  const Answer answer = Find(locale, keyText, componentId);
-  for (const std::string& problem : answer.brokenFiles) Log(Support::LogLevel::Error, "LoadMessage", problem);
-  if (answer.message) {
-    const kovra_wstring text = Support::Utf8ToWString(answer.vendor + answer.message->text);
-    return {InsertParameters(text.GetView(), parameters), answer.message->nativeErrorCode};
+  const LookupResult lookup = Find(locale, keyText, componentId);
+  for (const std::string& problem : lookup.parseErrors) Log(Support::LogLevel::Error, "LoadMessage", problem);
+  if (lookup.message) {
+    const kovra_wstring text = Support::Utf8ToWString(lookup.vendor + lookup.message->text);
+    return {InsertParameters(text.GetView(), parameters), lookup.message->nativeErrorCode};
   }
 
-  std::string text = answer.vendor +
+  std::string text = lookup.vendor +
                      "[DSI] An error occurred while attempting to retrieve the error message for key '" +
                      keyText + "'";
   const char* separator = " with message parameters ['";
@@ -164,7 +166,7 @@ DSIMessageSource::Message DSIMessageSource::LoadMessage(const std::string& local
     separator = ", '";
   }
   if (!parameters.empty()) text += "]";
-  text += " and component ID " + std::to_string(componentId) + ": " + answer.problem;
+  text += " and component ID " + std::to_string(componentId) + ": " + lookup.problem;
   return {Support::Utf8ToWString(text), -1};
 }
 

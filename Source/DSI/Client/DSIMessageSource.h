@@ -13,42 +13,44 @@
 
 namespace Kovra::DSI {
 
-// Finds the texts of diagnostics in XML files, LOCALE/PACKAGE.xml or PACKAGE_LOCALE.xml in the folder of the
-// setting ErrorMessagesPath, else beside this library. A file is read when the first of its messages is
-// needed, and again when the setting changes. Any thread may ask. An answer always comes, if need be one that
-// says what is wrong with the files; the driver's log tells of files and parameters that are wrong although
-// an answer was found.
+// Loads diagnostic messages from XML files named LOCALE/PACKAGE.xml or PACKAGE_LOCALE.xml. The files are in
+// the folder given by the ErrorMessagesPath setting, or otherwise next to this library. A file is read when
+// one of its messages is first needed, and again after the setting changes.
+//
+// DSIDriver owns the message source, and any thread may call it.
 class DSIMessageSource : public Support::IMessageSource, private Support::ISettingListener {
  public:
   DSIMessageSource();
   ~DSIMessageSource() override;
 
-  // The messages of `componentId` stand in the files of that package.
+  // Specifies the package that holds the messages of a component. Throws if the component already has one.
   void RegisterMessages(const std::string& packageName, std::int32_t componentId);
-  // What stands in the first brackets of every message.
+  // Sets the name in the first pair of brackets of every message.
   void SetVendorName(const Support::kovra_wstring& vendorName);
 
-  // What the locale doesn't have comes in "en-US".
+  // Returns the message with its parameters inserted, falling back to the locale "en-US". If the message
+  // can't be found, it returns one that names the key and the reason. Malformed files and mismatched
+  // parameters are reported in the driver's log.
   Message LoadMessage(const std::string& locale, const Support::kovra_wstring& key, std::int32_t componentId,
                       const std::vector<Support::kovra_wstring>& parameters) override;
 
  private:
   void OnSettingChanged(const std::string&, const std::string&, const std::string&) override {
-    m_isMoved = true;
+    m_hasFolderChanged = true;
   }
 
-  struct Answer {
+  struct LookupResult {
     std::string vendor;
-    std::optional<MessagePackage::Message> message;  // without its parameters
-    std::string problem;                             // if there is no message
-    std::vector<std::string> brokenFiles;            // that were just read
+    std::optional<MessagePackage::Message> message;  // with its placeholders still unfilled
+    std::string problem;                             // the reason, if no message was found
+    std::vector<std::string> parseErrors;            // the errors in files that this lookup has read
   };
-  Answer Find(const std::string& locale, const std::string& key, std::int32_t componentId);
-  const MessagePackage& GetPackage(const std::string& locale, const std::string& name, Answer& answer);
+  LookupResult Find(const std::string& locale, const std::string& key, std::int32_t componentId);
+  const MessagePackage& GetPackage(const std::string& locale, const std::string& name, LookupResult& lookup);
 
-  std::atomic<bool> m_isMoved = false;
+  std::atomic<bool> m_hasFolderChanged = false;
 
-  std::mutex m_lock;  // guards everything below
+  std::mutex m_lock;  // guards the members below
   std::map<std::int32_t, std::string> m_packageNames;
   std::map<std::pair<std::string, std::string>, MessagePackage> m_packages;  // by locale and name
   std::string m_vendorName = "Kovra";

@@ -4,7 +4,7 @@
 
 namespace Kovra::DSI {
 
-// A result that is only the number of rows that were changed, if that is known.
+// A result that consists only of the number of affected rows, which may be unknown.
 class DSIRowCountResult : public IResult {
  public:
   explicit DSIRowCountResult(std::optional<std::uint64_t> rowCount) : m_rowCount(rowCount) {}
@@ -13,7 +13,7 @@ class DSIRowCountResult : public IResult {
   std::optional<std::uint64_t> GetRowCount() const override { return m_rowCount; }
   std::shared_ptr<const DSIResultSetColumns> GetSelectColumns() const override { return nullptr; }
 
-  // There are no rows to work on: each of these throws.
+  // These functions throw, because the result has no rows.
   bool Move() override { ThrowNoRows(); }
   void RetrieveData(std::uint16_t, Support::SqlData&) override { ThrowNoRows(); }
   void SetCursorType(std::int32_t) override { ThrowNoRows(); }

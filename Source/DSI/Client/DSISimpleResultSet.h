@@ -4,8 +4,8 @@
 
 namespace Kovra::DSI {
 
-// The base of result sets that are read from the first row to the last. A product adds GetSelectColumns,
-// Move, RetrieveData and CloseCursor.
+// The base class for forward-only result sets. IResult describes its ownership and thread safety. A subclass
+// must implement GetSelectColumns, Move, RetrieveData and CloseCursor.
 class DSISimpleResultSet : public IResult {
  public:
   Type GetResultType() const override { return Type::ResultSet; }

@@ -1,5 +1,7 @@
 #include "DSI/Client/DSIStatement.h"
 
+#include <sqlext.h>
+
 #include <algorithm>
 
 #include "DSI/Core/DSIException.h"
@@ -14,7 +16,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_STMT_MAX_LENGTH, 0},
     {DSI_STMT_MAX_ROWS, 0},
     {DSI_STMT_QUERY_TIMEOUT, 0},
-    {DSI_STMT_RETRIEVE_DATA, 1},
+    {DSI_STMT_RETRIEVE_DATA, SQL_RD_ON},
     {DSI_STMT_ROWSET_SIZE, 1},
     {DSI_STMT_MAX_LENGTH_MAXIMUM, 0xFFFFFFFF},
     {DSI_STMT_MAX_LENGTH_MINIMUM, 0},
@@ -24,7 +26,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_STMT_QUERY_TIMEOUT_MINIMUM, 0},
     {DSI_STMT_ROWSET_SIZE_MAXIMUM, 0},
     {DSI_STMT_ROWSET_SIZE_MINIMUM, 0},
-    {DSI_STMT_NOSCAN, 0},
+    {DSI_STMT_NOSCAN, SQL_NOSCAN_OFF},
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
@@ -62,7 +64,7 @@ bool DSIStatement::IsValueSupported(std::int32_t id, const AttributeData& value)
 std::optional<AttributeData> DSIStatement::GetClosestSupportedValue(std::int32_t id,
                                                                     const AttributeData& value) const {
   const std::optional<Range> range = GetSupportedRange(id);
-  // A constant is not close to anything.
+  // If only one value is allowed, any other is rejected instead of being replaced.
   if (!range || range->minimum == range->maximum) return std::nullopt;
   const std::uint64_t wanted = value.GetUIntNativeValue();
   if (wanted > range->maximum) return AttributeData(range->maximum);

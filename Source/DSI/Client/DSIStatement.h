@@ -7,8 +7,9 @@
 
 namespace Kovra::DSI {
 
-// The statement that products derive from; they add CreateDataEngine. A product narrows what applications may
-// ask for by setting the limit properties.
+// The base class for a data source's statement. IStatement describes its ownership and thread safety. A
+// subclass must implement CreateDataEngine. It can restrict attribute values by setting the
+// DSI_STMT_*_MINIMUM and DSI_STMT_*_MAXIMUM properties.
 class DSIStatement : public IStatement {
  public:
   explicit DSIStatement(IConnection& connection);
@@ -29,6 +30,7 @@ class DSIStatement : public IStatement {
   struct Range {
     std::uint64_t minimum, maximum;
   };
+  // Returns the values that a property may take, or nullopt if it has no limit properties.
   std::optional<Range> GetSupportedRange(std::int32_t id) const;
 
   IConnection& m_connection;

@@ -6,18 +6,19 @@
 
 namespace Kovra::DSI {
 
-// Where the system collects events.
+// A destination for log events, normally syslog. Implementations must be thread-safe.
 class IEventProvider {
  public:
   virtual ~IEventProvider() = default;
-  // `priority` is one of syslog's. False if the event is not taken.
+  // Writes an event with a syslog priority. Returns false if the event can't be delivered.
   virtual bool WriteEvent(int priority, const std::string& text) = 0;
 };
 
 IEventProvider& GetSyslogProvider();
 
-// Writes the log as events, each behind the identifier of the activity that it belongs to. What the provider
-// doesn't take goes to standard error.
+// A logger that writes to the system's event log (LogType=ETW), which is syslog on Linux. Each event starts
+// with the current activity id. Events that can't be delivered go to standard error. Any thread may use it,
+// and the provider must outlive it.
 class EtwLogger : public DSILog {
  public:
   explicit EtwLogger(IEventProvider& provider = GetSyslogProvider()) : m_provider(provider) {}
@@ -25,7 +26,7 @@ class EtwLogger : public DSILog {
   void SetActivityId(const std::string& activityId);
 
  protected:
-  void WriteLine(Support::LogLevel level, const std::string& place, const std::string& message) override;
+  void WriteLine(Support::LogLevel level, const std::string& origin, const std::string& message) override;
 
  private:
   IEventProvider& m_provider;

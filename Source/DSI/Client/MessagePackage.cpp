@@ -18,7 +18,7 @@ class MessagePackage::Parser : public Support::XmlReader {
   void StartElement(const std::string& name, const char** attributes) override {
     static constexpr const char* kExpected[] = {"Messages", "Package", "Error"};
     if (m_depth >= std::size(kExpected) || name != kExpected[m_depth])
-      throw std::runtime_error("the element \"" + name + "\" doesn't belong there");
+      throw std::runtime_error("the element \"" + name + "\" is not allowed here");
     ++m_depth;
     if (name == "Package") {
       m_componentId = GetNumber(attributes, "ID");
@@ -78,7 +78,7 @@ MessagePackage::MessagePackage(const std::string& folder, const std::string& loc
       m_problem = "Message not found in file \"" + fileName + "\".";
     } catch (const std::exception& exception) {
       m_problem = "The file \"" + fileName + "\" is broken: " + exception.what() + ".";
-      m_isBroken = true;
+      m_isMalformed = true;
     }
     return;
   }

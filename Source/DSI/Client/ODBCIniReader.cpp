@@ -10,7 +10,8 @@ namespace Kovra::DSI::ODBCIniReader {
 
 namespace {
 
-// The library's wide function destroys everything but ASCII. This one hands out the file's bytes: UTF-8.
+// Uses the narrow function, which returns the file's UTF-8 bytes. The wide function corrupts non-ASCII
+// characters.
 std::string Read(const std::string& section, const char* key, const char* file) {
   std::string text(32768, '\0');
   const int length =
@@ -23,7 +24,7 @@ std::string Read(const std::string& section, const char* key, const char* file) 
 
 void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries, const char* file) {
   const std::string name = section.GetAsUtf8();
-  const std::string keys = Read(name, nullptr, file);  // each with a zero byte behind it
+  const std::string keys = Read(name, nullptr, file);  // a list of null-terminated keys
   for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
     entries.insert_or_assign(Support::Utf8ToWString(key), Support::Utf8ToWString(Read(name, key, file)));
 }

@@ -30,8 +30,8 @@ std::string GetOdbcIniPath() {
   return path;
 }
 
-// libodbcinst caches what it has read for about 20 seconds. Only a write through it clears the cache, so it
-// is given a file in memory to write to.
+// libodbcinst caches what it has read for about 20 seconds. Only a write through the library clears the
+// cache, so this function makes it write to a temporary in-memory file.
 void ClearInstallerCache() {
   const int scratch = memfd_create("scratch.ini", MFD_CLOEXEC);
   if (scratch < 0) return;
@@ -42,7 +42,7 @@ void ClearInstallerCache() {
 }  // namespace
 
 bool ODBCIniWriter::IsValidName(const kovra_wstring& name) {
-  // SQLValidDSNW destroys non-ASCII characters, and neither form rejects control characters.
+  // SQLValidDSNW corrupts non-ASCII characters, and neither form rejects control characters.
   const std::string text = name.GetAsUtf8();
   const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   return std::ranges::none_of(text, isControl) && SQLValidDSN(text.c_str());

@@ -8,22 +8,24 @@
 
 namespace Kovra::DSI {
 
-// One change to a data source in odbc.ini: in the user's file or the system's, as the installer library's
-// configuration mode says. The file is edited directly, because libodbcinst rewrites all of it for every
+// One pending change to a data source in odbc.ini. The installer library's configuration mode selects the
+// user's file or the system's. The file is edited directly, because libodbcinst rewrites all of it for every
 // entry and ignores write errors, which loses other data sources on a full disk.
 //
-// Nothing changes until Commit. Failures throw std::system_error, as described for FileUpdate.
+// Nothing changes until Commit. Failures throw std::system_error, as described for FileUpdate. A writer is
+// used by one thread.
 class ODBCIniWriter {
  public:
-  // The installer library splits a longer line, "key=value" in bytes, and reads the rest as another entry.
+  // The maximum length of "key=value" in bytes. The installer library reads the rest of a longer line as
+  // another entry.
   static constexpr std::size_t kMaxLineLength = 999;
 
   static bool IsValidName(const Support::kovra_wstring& name);
 
-  // Replaces any data source of that name.
+  // Creates a data source, replacing any existing one with the same name.
   static ODBCIniWriter CreateSection(const Support::kovra_wstring& name, const Support::kovra_wstring& driver,
                                      const Support::SettingMap& entries);
-  // Keeps the other entries of the data source.
+  // Sets the given entries of a data source and keeps its other entries.
   static ODBCIniWriter WriteEntries(const Support::kovra_wstring& name, const Support::SettingMap& entries);
   static ODBCIniWriter RemoveSection(const Support::kovra_wstring& name);
 

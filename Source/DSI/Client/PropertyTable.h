@@ -12,7 +12,7 @@
 
 namespace Kovra::DSI {
 
-// The value that a property has until somebody sets it.
+// The default value of a property, which also fixes the property's type.
 struct PropertyDefault {
   constexpr PropertyDefault(Property<Support::kovra_wstring> property, const char16_t* text)
       : id(property), value(text) {}
@@ -28,21 +28,25 @@ struct PropertyDefault {
   Support::AttributeData::Type GetType() const;
 };
 
-// Numbered values over a constant table of defaults, of which it stores only those that were set: a new
-// object costs nothing, however many properties it has. Any thread may use it; readers get copies.
+// Stores the properties of one object. It holds only the values that have been set and takes the others from
+// a constant table of defaults, so construction is cheap. Any thread may use it; getters return copies.
 class PropertyTable {
  public:
-  // `defaults` is ordered by id and outlives the table. `notFoundKey` is the message for an unknown id.
+  // `defaults` must be sorted by id and outlive this object. `notFoundKey` is the message key of the error
+  // for an unknown id.
   PropertyTable(std::span<const PropertyDefault> defaults, const char* notFoundKey)
       : m_defaults(defaults), m_notFoundKey(notFoundKey) {}
 
+  // Returns the value, or nullopt if the property has neither been set nor has a default.
   std::optional<Support::AttributeData> Find(std::int32_t id) const;
-  Support::AttributeData Get(std::int32_t id) const;  // throws DSIException for an unknown id
-  // Throws InvalidOperationException for another type than that of the default: applications have buffers of
-  // its size.
+  // Like Find, but throws DSIException for an unknown id.
+  Support::AttributeData Get(std::int32_t id) const;
+  // Sets a property, which need not have a default. Throws InvalidOperationException if the type differs from
+  // the default's, because the type determines how many bytes are written to an application's buffer.
   void Set(std::int32_t id, Support::AttributeData value);
-  // Forgets what was set for one id, or for all that have a default.
+  // Discards the value that was set for the property.
   void RestoreDefault(std::int32_t id);
+  // Discards the values of all properties that have a default, and keeps the others.
   void RestoreDefaults();
 
  private:

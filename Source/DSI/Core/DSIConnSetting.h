@@ -8,7 +8,7 @@
 
 namespace Kovra::DSI {
 
-// The order of setting keys: without regard to case, in the way that ODBCSemantics chooses.
+// Orders setting keys case-insensitively, in the mode that ODBCSemantics::GetSettingKeyComparison returns.
 struct SettingKeyLess {
   Support::ComparisonMode mode = Support::ComparisonMode::CaseInsensitive;
   bool operator()(const Support::kovra_wstring& a, const Support::kovra_wstring& b) const {
@@ -16,24 +16,25 @@ struct SettingKeyLess {
   }
 };
 
-// The settings of one connection: the keys of the connection string and of the DSN, values unescaped.
+// The settings of one connection, merged from the connection string and the DSN. The values are unescaped.
 using DSIConnSettingRequestMap = std::map<Support::kovra_wstring, Support::Variant, SettingKeyLess>;
 
-// What a data source says about one setting before it connects.
+// Describes one setting that a data source requests, or has resolved itself, before it connects.
 struct DSIConnSetting {
   enum class Kind {
-    Optional,   // may be supplied
-    Required,   // must be supplied
-    Processed,  // settled by the data source, to the one entry of `values`
+    Optional,   // the application may supply the setting
+    Required,   // the application must supply the setting
+    Processed,  // the data source has chosen the value, which is the only entry of `values`
   };
 
   Kind kind = Kind::Optional;
-  Support::kovra_wstring label;  // what SQLBrowseConnect calls it
-  // What it may be set to; the single value "?" stands for any text.
+  Support::kovra_wstring label;  // the display name in the output of SQLBrowseConnect
+  // The allowed values. The single value "?" allows any string.
   std::vector<Support::Variant> values;
-  bool acceptEmpty = true;  // a key that is there with an empty value counts as supplied
+  bool acceptEmpty = true;  // whether a key with an empty value counts as supplied
 };
 
+// The result of IConnection::UpdateConnectionSettings, by setting key.
 using DSIConnSettingResponseMap = std::map<Support::kovra_wstring, DSIConnSetting, SettingKeyLess>;
 
 }  // namespace Kovra::DSI

@@ -4,7 +4,8 @@
 
 namespace Kovra::DSI {
 
-// Errors of the data-source layer. Products use it too, for its message keys.
+// An error whose message key belongs to the DSI component. Data sources may throw it too. The SQLSTATE is
+// HY000 unless another one is given.
 class DSIException : public Support::ErrorException {
  public:
   explicit DSIException(Support::kovra_wstring key, Support::MessageParameters parameters = {})

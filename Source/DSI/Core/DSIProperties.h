@@ -2,8 +2,12 @@
 
 #include "DSI/Core/IPropertySource.h"
 
-// The properties through which the ODBC layer and a data source tell each other facts. The tables in Client/
-// have their defaults.
+// Properties are the numbered, typed values that the ODBC layer and a data source exchange through
+// IPropertySource. Each kind of object has its own range of ids. The defaults are in DSIDriver.cpp,
+// DSIEnvironment.cpp, DSIStatement.cpp and DSIConnection.cpp.
+//
+// A property without a comment holds the ODBC attribute or SQLGetInfo information type of the same name. The
+// RESERVED properties have no effect.
 
 namespace Kovra::DSI {
 
@@ -14,75 +18,83 @@ using Int32Property = Property<std::int32_t>;
 using UInt32Property = Property<std::uint32_t>;
 using UIntNativeProperty = Property<std::uint64_t>;
 
-// Facts of the whole driver.
+// ---- Properties of IDriver ----
 inline constexpr UInt16Property DSI_DRIVER_ACTIVE_ENVIRONMENTS{1};
 inline constexpr UInt32Property DSI_DRIVER_ASYNC_MODE{2};
 inline constexpr TextProperty DSI_DRIVER_NAME{3};
 inline constexpr TextProperty DSI_DRIVER_ODBC_VER{4};
 inline constexpr TextProperty DSI_DRIVER_VER{5};
 inline constexpr UInt16Property DSI_DRIVER_FILE_USAGE{6};
-// the largest pieces, in bytes, in which long parameters are pushed
+// The maximum size, in bytes, of one part passed to IQueryExecutor::PushParamData.
 inline constexpr Int32Property DSI_DRIVER_PUSH_SIZE{8};
-// 1: a text goes through IConnection::ToNativeSQL before it is prepared
+// If 1, every SQL statement passes through IConnection::ToNativeSQL before it is prepared.
 inline constexpr Int32Property DSI_DRIVER_TRANSLATE_SQL{10};
 inline constexpr UInt32Property DSI_DRIVER_ODBC_INTERFACE_CONFORMANCE{11};
-// 1: SQLGetData reads any column in any order, bound ones too
+// If 1, SQLGetData can read any column in any order, including bound columns.
 inline constexpr Int16Property DSI_DRIVER_FULL_GETDATA{12};
 inline constexpr UInt32Property DSI_DRIVER_STANDARD_CLI_CONFORMANCE{13};
-inline constexpr Int16Property DSI_DRIVER_CHAR_ENCODING{14};   // of values of the narrow character types
-inline constexpr Int16Property DSI_DRIVER_WCHAR_ENCODING{15};  // of values of the wide character types
+// The EncodingType of SQL_CHAR, SQL_VARCHAR and SQL_LONGVARCHAR values.
+inline constexpr Int16Property DSI_DRIVER_CHAR_ENCODING{14};
+// The EncodingType of SQL_WCHAR, SQL_WVARCHAR and SQL_WLONGVARCHAR values.
+inline constexpr Int16Property DSI_DRIVER_WCHAR_ENCODING{15};
 inline constexpr TextProperty DSI_DRIVER_XOPEN_CLI_YEAR{16};
-inline constexpr UInt32Property DSI_DRIVER_LEADING_ZERO{17};  // 1: "0.5" instead of ".5"
+// If 1, an exact number below 1 is formatted as "0.5" instead of ".5".
+inline constexpr UInt32Property DSI_DRIVER_LEADING_ZERO{17};
 // The MEMORY and SWAP properties hold the driver-wide settings of a memory manager, for data sources that
 // have one. The ODBC layer and the Drill driver don't read them.
 inline constexpr UInt16Property DSI_DRIVER_MEMORY_STRATEGY{18};
 inline constexpr UIntNativeProperty DSI_DRIVER_MEMORY_LIMIT{19};
-// 1: connections get the credentials of the process's user
+// If 1, a new connection receives the credentials of the user who runs the process.
 inline constexpr UInt32Property DSI_DRIVER_LOCAL_CREDENTIALS{20};
-// 1: an interval's leading field is filled with zeros
+// If 1, the leading field of a formatted interval is padded with zeros to its precision.
 inline constexpr UInt32Property DSI_DRIVER_PAD_INTERVALS{21};
-// 1: catalog patterns are matched here, not by the data source
+// If 1, FilteredMetadataResult filters the rows of catalog results. If 0, the data source must do so.
 inline constexpr UInt32Property DSI_DRIVER_FILTER_CATALOG_RESULTS{22};
 inline constexpr UInt16Property DSI_DRIVER_MEMORY_THRESHOLD_PERCENT{23};
 inline constexpr TextProperty DSI_DRIVER_RESERVED_24{24};
-// 1: a fraction of zeros is written
+// If 1, a formatted timestamp or time includes its fractional seconds even when they are zero.
 inline constexpr UInt32Property DSI_DRIVER_KEEP_TIMESTAMP_FRACTION{25};
 inline constexpr UInt32Property DSI_DRIVER_KEEP_TIME_FRACTION{26};
-inline constexpr UInt32Property DSI_DRIVER_PLAIN_ZERO{27};  // 1: an exact zero is "0" whatever its scale
+// If 1, an exact numeric zero is formatted as "0", regardless of its scale.
+inline constexpr UInt32Property DSI_DRIVER_PLAIN_ZERO{27};
 inline constexpr UInt32Property DSI_DRIVER_ASYNC_DBC_FUNCTIONS{28};
-// 1: preparing, closing and allocating don't lock the connection
+// If 1, statements are allocated, prepared and closed without taking the connection's lock.
 inline constexpr UInt32Property DSI_DRIVER_CONCURRENT_STATEMENTS{29};
-// 1: SQLDescribeCol gives SQL_DESC_PRECISION, not SQL_DESC_LENGTH
+// If 1, the size of a floating-point column or parameter is its SQL_DESC_PRECISION, not its SQL_DESC_LENGTH.
 inline constexpr UInt32Property DSI_DRIVER_DESCRIBE_WITH_PRECISION{30};
 inline constexpr UIntNativeProperty DSI_DRIVER_SWAP_DISK_LIMIT{31};
-// 1: text read as bytes is brought to the driver's encoding
+// If 1, character data fetched as SQL_C_BINARY is first converted to the driver's encoding.
 inline constexpr UInt32Property DSI_DRIVER_RECODE_TEXT_AS_BINARY{32};
 inline constexpr UInt32Property DSI_DRIVER_SWAP_FILE_ENCRYPTION{33};
-// 0: connecting without a prompt checks no settings first
+// If 0, SQLConnect and SQLDriverConnect with SQL_DRIVER_NOPROMPT skip IConnection::UpdateConnectionSettings.
 inline constexpr UInt32Property DSI_DRIVER_EXCHANGE_SETTINGS{34};
-// 1: auto-commit can't be switched off before connecting
+// Applies when auto-commit is turned off before connecting and the data source reports no transaction
+// support. The call fails either way. Unless this property is 1, the request is remembered and retried after
+// connecting.
 inline constexpr UInt32Property DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT{35};
-// 1: SQL_ATTR_TRANSLATE_LIB and _OPTION are accepted
+// If 1, applications may set SQL_ATTR_TRANSLATE_LIB and SQL_ATTR_TRANSLATE_OPTION.
 inline constexpr UInt32Property DSI_DRIVER_TRANSLATION_ATTRIBUTES{37};
 inline constexpr UInt32Property DSI_DRIVER_RESERVED_38{38};
 inline constexpr Int32Property DSI_DRIVER_TRACE_QUERIES{40};
 // The value of DSI_DRIVER_TRACE_QUERIES with which SQL statements are logged at info level.
 inline constexpr std::int32_t kTraceQueryText = 4;
 
-// Behind the environment attributes.
+// ---- Properties of IEnvironment ----
 inline constexpr Int32Property DSI_ENV_OUTPUT_NTS{1};
 inline constexpr UInt16Property DSI_ENV_MAX_DRIVER_CONNECTIONS{2};
 inline constexpr Int32Property DSI_ENV_ODBC_VERSION{3};
-inline constexpr Int32Property DSI_ENV_CLIENT_KIND{4};  // 3: catalog results take the form that OLE DB wants
+// If this is CatalogClient::kOleDb, catalog results have the form that OLE DB expects.
+inline constexpr Int32Property DSI_ENV_CLIENT_KIND{4};
 inline constexpr TextProperty DSI_ENV_APPLICATION_KEY{5};
 inline constexpr TextProperty DSI_ENV_PRIVATE_DRIVER_LOCATION{6};
 
-// Behind the statement attributes. From 100 on stand the limits of others; 0 is no limit.
+// ---- Properties of IStatement ----
 inline constexpr UIntNativeProperty DSI_STMT_MAX_LENGTH{1};
 inline constexpr UIntNativeProperty DSI_STMT_MAX_ROWS{2};
 inline constexpr UIntNativeProperty DSI_STMT_QUERY_TIMEOUT{3};
 inline constexpr UIntNativeProperty DSI_STMT_RETRIEVE_DATA{5};
 inline constexpr UIntNativeProperty DSI_STMT_ROWSET_SIZE{6};
+// The MAXIMUM and MINIMUM properties limit the values that applications may set. Zero means no limit.
 inline constexpr UIntNativeProperty DSI_STMT_MAX_LENGTH_MAXIMUM{100};
 inline constexpr UIntNativeProperty DSI_STMT_MAX_LENGTH_MINIMUM{101};
 inline constexpr UIntNativeProperty DSI_STMT_MAX_ROWS_MAXIMUM{102};
@@ -93,7 +105,7 @@ inline constexpr UIntNativeProperty DSI_STMT_ROWSET_SIZE_MAXIMUM{106};
 inline constexpr UIntNativeProperty DSI_STMT_ROWSET_SIZE_MINIMUM{107};
 inline constexpr UIntNativeProperty DSI_STMT_NOSCAN{108};
 
-// Behind the connection attributes and most information types, named after them.
+// ---- Properties of IConnection ----
 inline constexpr TextProperty DSI_CONN_ACCESSIBLE_PROCEDURES{1};
 inline constexpr TextProperty DSI_CONN_ACCESSIBLE_TABLES{2};
 inline constexpr UInt16Property DSI_CONN_RESERVED_3{3};
@@ -260,17 +272,24 @@ inline constexpr UInt32Property DSI_CONN_SQL92_STRING_FUNCTIONS{163};
 inline constexpr UInt32Property DSI_CONN_SQL92_VALUE_EXPRESSIONS{164};
 inline constexpr UInt32Property DSI_CONN_RESERVED_165{165};
 inline constexpr UInt16Property DSI_CONN_RESERVED_166{166};
+// The completed connection string, which the ODBC layer sets when it connects.
 inline constexpr TextProperty DSI_CONN_CONNECTION_STRING{167};
 inline constexpr Int16Property DSI_CONN_ASYNC_DBC_FUNCTIONS_ENABLE{168};
 inline constexpr TextProperty DSI_CONN_DRIVER_NAME{169};
 inline constexpr TextProperty DSI_CONN_DRIVER_VER{170};
 inline constexpr TextProperty DSI_CONN_TRANSLATE_LIB{171};
 inline constexpr UInt32Property DSI_CONN_TRANSLATE_OPTION{172};
+// The EncodingType of the application's narrow strings.
 inline constexpr Int16Property DSI_CONN_ANSI_ENCODING{173};
 inline constexpr UInt32Property DSI_CONN_RESERVED_174{174};
+// If 1, executing a statement that has an open cursor closes the cursor instead of failing.
 inline constexpr UInt32Property DSI_CONN_REEXECUTE_WITH_OPEN_CURSOR{175};
+// Flags that decide whether an execution returns SQL_ERROR when none of its parameter sets succeeded.
 inline constexpr UInt32Property DSI_CONN_PARAM_SET_FAILURE_FLAGS{176};
-inline constexpr UInt32Property DSI_CONN_BATCH_FLAGS{177};  // 1: a batch ends at the first text that fails
+// Flags for IStatement::ExecuteBatch.
+inline constexpr UInt32Property DSI_CONN_BATCH_FLAGS{177};
+inline constexpr std::uint32_t kBatchStopsAtError = 1;
+// Flags that let an application bind fewer or more parameters than the SQL statement has markers.
 inline constexpr UInt32Property DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT{178};
 inline constexpr std::int32_t kConnectionPropertyCount = 178;
 

@@ -21,7 +21,8 @@ namespace Kovra::DSI {
 class IEnvironment;
 class IStatement;
 
-// Told by a data source that begins or ends transactions by itself.
+// Receives notifications from a data source that begins or ends transactions on its own. The ODBC layer
+// implements and owns the listener.
 class ITransactionStateListener {
  public:
   virtual ~ITransactionStateListener() = default;
@@ -30,54 +31,65 @@ class ITransactionStateListener {
   virtual void NotifyRollback() = 0;
 };
 
-// The data source's side of a connection handle, which owns it. The handle's lock is held during each call;
-// only GetProperty, GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName
-// and ToNativeSQL may come from other threads, but not while it connects or disconnects.
+// The data source's part of a connection handle. The handle owns this object, and its IEnvironment outlives
+// it. Failures are thrown as ErrorException, and warnings are posted to the warning listener.
+//
+// The ODBC layer holds the handle's lock during each call, with these exceptions: GetProperty, GetDriverLog,
+// GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName and ToNativeSQL may be called
+// concurrently from other threads, but never during Connect or Disconnect.
 class IConnection : public IWarningSource, public IAttributeSource {
  public:
-  // Connecting. The ODBC layer first exchanges settings until nothing required is missing:
-  // UpdateConnectionSettings names the settings that `settings` lacks (an entry for a key that is there with
-  // a value is refused) and those that it has settled itself.
+  // Adds to `response` the settings that `settings` lacks, and those whose value the data source has chosen
+  // itself. Requesting a setting that already has a value is an error. The ODBC layer calls this function
+  // before Connect, and again whenever the application or the user has supplied more settings.
   virtual void UpdateConnectionSettings(const DSIConnSettingRequestMap& settings,
                                         DSIConnSettingResponseMap& response) = 0;
-  // Lets the user fill in `settings`, those of `response` first. False when the user gave up. Where there are
-  // no dialogs it throws IM008.
+  // Shows a dialog in which the user completes `settings`; `response` lists the missing ones. Returns false
+  // if the user cancels. Throws IM008 if no dialog can be shown.
   virtual bool PromptDialog(const DSIConnSettingResponseMap& response, DSIConnSettingRequestMap& settings,
                             void* parentWindow, bool onlyRequired) = 0;
-  // Before each attempt to connect: whether PromptDialog may be called, and over which window.
+  // Specifies, before each connection attempt, whether dialogs are allowed and which window is their parent.
   virtual void SetPromptInformation(bool /*isPromptAllowed*/, void* /*parentWindow*/) {}
+  // Opens the connection. If it throws, the ODBC layer may call it again.
   virtual void Connect(const DSIConnSettingRequestMap& settings) = 0;
-  // The setting, if there is one, that says with which SQL_ATTR_QUERY_TIMEOUT statements begin.
+  // Returns the key of the setting that gives new statements their SQL_ATTR_QUERY_TIMEOUT, or an empty string
+  // if there is no such setting.
   virtual Support::kovra_wstring GetQueryTimeoutKey() const { return u""; }
   virtual void Disconnect() = 0;
-  // Back to the state right after connecting (SQL_ATTR_RESET_CONNECTION).
+  // Restores the state that the connection had right after Connect (SQL_ATTR_RESET_CONNECTION).
   virtual void Reset() = 0;
-  // Secrets, which no log may show.
+  // Returns whether the setting holds a secret, which must never be logged.
   virtual bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const = 0;
-  // Those whose absence is reported as missing credentials.
+  // Returns whether the absence of the setting is reported as missing credentials.
   virtual bool IsUserCredentialKey(const Support::kovra_wstring& key) const = 0;
-  // May change the texts that will form the completed connection string.
+  // Lets the data source edit the values of the completed connection string. They are already quoted.
   virtual void AdjustOutputSettings(DSIConnSettingRequestMap&) {}
 
+  // Creates the data source's part of a new statement handle. The connection must outlive it.
   virtual std::unique_ptr<IStatement> CreateStatement() = 0;
 
   virtual void BeginTransaction() = 0;
   virtual void Commit() = 0;
   virtual void Rollback() = 0;
+  // Registers the listener without taking ownership of it.
   virtual void SetTransactionStateListener(ITransactionStateListener* listener) = 0;
 
-  // What describes, holds and converts the connection's values. It may change with Connect.
+  // Returns the factories for the connection's type metadata, value buffers and converters. Connect may
+  // replace them.
   virtual const Support::TypeFactoryProvider& GetTypeFactoryProvider() const = 0;
 
-  // The token ends what this waits for, with HY008.
+  // Translates a SQL statement into the data source's dialect. Throws HY008 if a stop is requested while it
+  // waits for the server.
   virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token /*stop*/) {
     return sql;
   }
 
   virtual IEnvironment& GetEnvironment() = 0;
   virtual Support::ILogger& GetDriverLog() = 0;
-  virtual Support::kovra_wstring GetDataSourceName() const = 0;  // the DSN, empty without one
-  virtual std::string GetLocale() const = 0;                     // of the messages
+  // Returns the DSN, or an empty string if the connection has none.
+  virtual Support::kovra_wstring GetDataSourceName() const = 0;
+  // Returns the locale of diagnostic messages.
+  virtual std::string GetLocale() const = 0;
 };
 
 }  // namespace Kovra::DSI

@@ -13,11 +13,14 @@ namespace Kovra::DSI {
 class IConnection;
 class IDriver;
 
-// The data source's side of an environment handle, which owns it.
+// The data source's part of an environment handle. The handle owns this object, and the IDriver outlives it.
+// Connections call it from their own threads, so implementations must be thread-safe.
 class IEnvironment : public IWarningSource, public IPropertySource {
  public:
+  // Creates an unconnected connection. The environment must outlive it.
   virtual std::unique_ptr<IConnection> CreateConnection() = 0;
-  // For drivers with DSI_DRIVER_LOCAL_CREDENTIALS.
+  // Creates a connection that has the given credentials. The ODBC layer uses this overload if
+  // DSI_DRIVER_LOCAL_CREDENTIALS is set. The default implementation throws.
   virtual std::unique_ptr<IConnection> CreateConnection(std::unique_ptr<Support::ICredentials> credentials);
   virtual IDriver& GetDriver() = 0;
   virtual Support::ILogger& GetLog() = 0;

@@ -9,7 +9,7 @@
 
 namespace Kovra::DSI {
 
-// The number of a property, which knows the type of its value: text or an integer.
+// The id of a property, tagged with the type of its value: kovra_wstring or an integer type.
 template <class T>
 struct Property {
   std::int32_t id;
@@ -17,7 +17,8 @@ struct Property {
   constexpr operator std::int32_t() const { return id; }
 };
 
-// What has properties: the data source's driver, environments, connections and statements.
+// An object that has properties: a data source's driver, environment, connection or statement.
+// DSIProperties.h lists the properties. Any thread may read or set them.
 class IPropertySource {
  public:
   virtual ~IPropertySource() = default;
@@ -31,29 +32,34 @@ class IPropertySource {
     SetProperty(property.id, Support::AttributeData(std::move(value)));
   }
 
-  // For those who take the number from a table. One that the object doesn't have is an error.
+  // Like Get and Set, but untyped, for callers that take the id from a table. GetProperty throws if the
+  // object has no such property.
   virtual Support::AttributeData GetProperty(std::int32_t id) const = 0;
   virtual void SetProperty(std::int32_t id, Support::AttributeData value) = 0;
 };
 
-// Connections and statements, whose properties applications set as attributes. Any thread may call it.
+// A property source whose properties applications can set as ODBC attributes: a connection or a statement.
+// Any thread may call it.
 class IAttributeSource : public IPropertySource {
  public:
-  // Whether SetProperty may get this value, and if not, which one to use instead (none: it is refused).
+  // Returns whether SetProperty accepts the value.
   virtual bool IsValueSupported(std::int32_t id, const Support::AttributeData& value) const = 0;
+  // Returns the substitute for an unsupported value, which the ODBC layer then sets with warning 01S02.
+  // Returns nullopt if there is no substitute; the application then gets an error.
   virtual std::optional<Support::AttributeData> GetClosestSupportedValue(
       std::int32_t /*id*/, const Support::AttributeData& /*value*/) const {
     return std::nullopt;
   }
 
-  // Attributes of the data source's own, by the numbers that applications use. Nothing: there is none of that
-  // number. Others are set with values of the type that they have.
+  // Returns a driver-specific attribute by its ODBC attribute number, or nullopt if there is no such
+  // attribute.
   virtual std::optional<Support::AttributeData> GetCustomProperty(std::int32_t /*attribute*/) const {
     return std::nullopt;
   }
+  // Sets an attribute that GetCustomProperty knows. The value has the type that GetCustomProperty returns.
   virtual void SetCustomProperty(std::int32_t /*attribute*/, Support::AttributeData /*value*/) {}
 
-  // Told of every attribute that an application has set, also of those that the ODBC layer keeps.
+  // Is called after an application has set any attribute, including those that the ODBC layer stores itself.
   virtual void OnAttributeChanged(std::int32_t /*attribute*/, const Support::AttributeData& /*value*/) {}
 };
 

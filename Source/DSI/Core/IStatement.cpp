@@ -17,14 +17,14 @@ namespace {
 using Support::ErrorException;
 using Support::LogLevel;
 
-// Stands before the statement's listener during a batch and keeps the errors to itself.
+// Replaces the statement's listener during a batch. It collects errors and forwards warnings.
 class BatchWarningListener : public IWarningListener {
  public:
   explicit BatchWarningListener(IStatement& statement)
       : m_statement(statement), m_previous(statement.GetWarningListener()) {
     m_statement.RegisterWarningListener(this);
   }
-  // Errors that came too late for the result are not lost.
+  // Forwards the errors that arrived after the last TakeErrors, so that none is lost.
   ~BatchWarningListener() override {
     m_statement.RegisterWarningListener(m_previous);
     if (!m_previous) return;
@@ -48,10 +48,11 @@ class BatchWarningListener : public IWarningListener {
  private:
   IStatement& m_statement;
   IWarningListener* const m_previous;
-  std::mutex m_lock;  // the data source may have threads of its own
+  std::mutex m_lock;  // the data source may post errors from its own threads
   std::vector<ErrorException> m_errors;
 };
 
+// Executes one statement of a batch and returns its row count, if that is known.
 std::optional<std::uint64_t> Execute(IStatement& statement, const Support::kovra_wstring& sql,
                                      const std::stop_token& stop) {
   const auto engine = statement.CreateDataEngine();
@@ -78,17 +79,18 @@ void LogOutcome(Support::ILogger& log, std::size_t index, const BatchEntry& entr
 
 }  // namespace
 
-BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& texts, std::stop_token stop) {
+BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& statements,
+                                     std::stop_token stop) {
   IConnection& connection = GetParentConnection();
   const IDriver& driver = connection.GetEnvironment().GetDriver();
-  const bool stopsAtError = connection.Get(DSI_CONN_BATCH_FLAGS) & 1;
+  const bool stopsAtError = connection.Get(DSI_CONN_BATCH_FLAGS) & kBatchStopsAtError;
   const bool translates = driver.Get(DSI_DRIVER_TRANSLATE_SQL) == 1;
   const bool tracesQueries = driver.Get(DSI_DRIVER_TRACE_QUERIES) == kTraceQueryText;
 
   BatchResult result;
-  result.reserve(texts.size());
+  result.reserve(statements.size());
   BatchWarningListener listener(*this);
-  for (const Support::kovra_wstring& text : texts) {
+  for (const Support::kovra_wstring& text : statements) {
     if (stop.stop_requested()) {
       result.emplace_back().errors.emplace_back(Support::DIAG_HY008, Support::COMPONENT_ODBC,
                                                 u"OperationCanceled");

@@ -17,22 +17,27 @@ namespace Kovra::DSI {
 class IConnection;
 class IDataEngine;
 
-// The data source's side of a statement handle, which owns it and whose lock is held while it creates
-// something. Properties may be read and set from any thread.
+// The data source's part of a statement handle. The handle owns this object, and its IConnection outlives it.
+// The ODBC layer holds the handle's lock when it calls CreateDataEngine. Any thread may read and set the
+// properties.
 class IStatement : public IWarningSource, public IAttributeSource {
  public:
+  // Creates an engine that prepares SQL statements and catalog functions. The statement must outlive it.
   virtual std::unique_ptr<IDataEngine> CreateDataEngine() = 0;
   virtual IConnection& GetParentConnection() = 0;
   virtual Support::ILogger& GetLog() = 0;
 
-  // Told of the name that the ODBC layer has made for the cursor, then of each that the application sets.
+  // Is called first with the cursor name that the ODBC layer generates, then with each name that the
+  // application sets.
   virtual void OnCursorNameChanged(const Support::kovra_wstring& /*name*/) {}
 
-  // Executes texts without parameters that give no rows, one after the other. Their errors are in the result;
-  // warnings go to the listener while the batch runs. It goes on after a text that failed, unless the
-  // connection's DSI_CONN_BATCH_FLAGS have 1. Once the token is stopped no further statement starts, and the
-  // result ends with a failed entry: HY008, unless the running statement has failed.
-  BatchResult ExecuteBatch(const std::vector<Support::kovra_wstring>& texts, std::stop_token stop = {});
+  // Executes SQL statements in order. They must have no parameters and produce no result set. Errors are
+  // returned in the result, and warnings go to the warning listener as they occur. The batch continues after
+  // an error unless DSI_CONN_BATCH_FLAGS contains kBatchStopsAtError.
+  //
+  // Once a stop is requested, no further statement starts. If statements remain, the result ends with a
+  // failed entry: the error of the statement that was running, or otherwise HY008.
+  BatchResult ExecuteBatch(const std::vector<Support::kovra_wstring>& statements, std::stop_token stop = {});
 };
 
 }  // namespace Kovra::DSI

@@ -10,17 +10,19 @@ namespace Kovra::DSI {
 
 using Support::IWarningListener;
 
-// What environments, connections and statements of a data source have in common: a listener, which the ODBC
-// layer registers right after it created the object and which outlives it.
+// The base of a data source's environments, connections and statements, through which they post warnings. The
+// ODBC layer registers the listener right after it creates the object, and the listener outlives the object.
+// Registering is not synchronized with posting.
 class IWarningSource {
  public:
   virtual ~IWarningSource() = default;
 
-  // Belongs to the driver and lives as long.
+  // Returns the driver's message source, which lives as long as the driver.
   virtual Support::IMessageSource& GetMessageSource() = 0;
 
   IWarningListener* GetWarningListener() const { return m_warningListener; }
   void RegisterWarningListener(IWarningListener* listener) { m_warningListener = listener; }
+  // Passes the warning to the listener, or drops it if no listener is registered.
   void PostWarning(const Support::ErrorException& warning) {
     if (m_warningListener) m_warningListener->PostWarning(warning);
   }

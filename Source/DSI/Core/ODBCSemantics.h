@@ -32,42 +32,47 @@ struct ParameterBinding {
 
 enum class ConnectFunction { BrowseConnect = 0, Connect = 1, DriverConnect = 2 };
 
-// Where a product changes how the ODBC layer behaves. The ODBC layer keeps one for the process; calls come
-// from any thread.
+// Hooks through which a data source adjusts the behavior of the ODBC layer. The ODBC layer owns one instance,
+// created by IDriver::CreateODBCSemantics. Any thread may call it, so overrides must be thread-safe.
 class ODBCSemantics {
  public:
   virtual ~ODBCSemantics() = default;
 
-  // How keys of connection strings and DSNs are compared.
+  // Returns how the keys of connection strings and DSNs are compared.
   virtual Support::ComparisonMode GetSettingKeyComparison(IConnection&) {
     return Support::ComparisonMode::CaseInsensitive;
   }
-  // True: switching auto-commit off succeeds on a connection without transactions, and changes nothing.
+  // Returns true if turning auto-commit off should succeed, without effect, on a connection that doesn't
+  // support transactions.
   virtual bool IgnoresTransactions(IConnection&) { return false; }
-  // Before a connection is made.
+  // Is called at the start of a connection attempt.
   virtual void OnConnect(IConnection&, ConnectFunction) {}
-  // Turns a credential as the DSN stores it into the one to use.
+  // Converts a sensitive setting from the form stored in the DSN to the form used for connecting.
   virtual void RestoreCredential(IConnection&, const Support::kovra_wstring& /*key*/,
                                  Support::Variant& /*value*/, const DSIConnSettingRequestMap& /*settings*/) {}
-  // What stands for a catalog that a catalog function is called without.
+  // Returns the catalog to use when an application calls a catalog function without one.
   virtual Support::kovra_wstring GetCurrentCatalog(IStatement& statement, CatalogFunction function);
-  // Whether SQL_ATTR_ENABLE_AUTO_IPD is on in new statements, where the data source can describe parameters.
+  // Returns whether new statements have SQL_ATTR_ENABLE_AUTO_IPD on, provided that the data source can
+  // describe parameters.
   virtual bool IsAutoIpdOnByDefault(IConnection&) { return true; }
-  // Before SQLGetData reads a column.
+  // Is called before SQLGetData reads a column.
   virtual void OnGetData(IStatement&, std::uint16_t /*column*/, std::int16_t /*cType*/,
                          std::int64_t /*capacity*/) {}
-  // The most rows that a cursor hands out; 0 is no limit.
+  // Returns the maximum number of rows that a cursor delivers, or 0 for no limit. SQL_ATTR_MAX_ROWS applies
+  // as well.
   virtual std::uint64_t GetRowLimit(IStatement&) { return 0; }
+  // Is called when an application tries to fetch beyond the limit that GetRowLimit returned.
   virtual void OnRowLimitReached(IStatement&) {}
 
-  // Before a binding is tested: may change it.
+  // Lets the data source change the arguments of SQLBindParameter before they are validated.
   virtual void AdjustBinding(IStatement&, ParameterBinding&) {}
-  // After it is stored.
+  // Is called after SQLBindParameter has stored the binding.
   virtual void OnParameterBound(IStatement&, const ParameterBinding&, const Support::SqlTypeMetadata&,
                                 const Support::SqlCTypeMetadata&) {}
-  // After SQLDescribeParam had to say that it knows no size.
+  // Is called after SQLDescribeParam has reported a parameter size of 0, which means unknown.
   virtual void OnUnknownParameterSize(IStatement&) {}
-  // True: the application's array of statuses isn't written. It and that of operations may be null.
+  // Returns true if the ODBC layer should leave the application's parameter status array unwritten.
+  // `operations` is null if the application has no parameter operation array.
   virtual bool ShouldSkipParameterStatuses(IQueryExecutor&, const std::uint16_t* /*statuses*/,
                                            const std::uint16_t* /*operations*/, std::uint64_t /*sets*/) {
     return false;

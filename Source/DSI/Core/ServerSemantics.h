@@ -9,7 +9,9 @@
 
 namespace Kovra::DSI {
 
-// What a server says of itself that serves the data source to others. Lives no longer than the driver.
+// Describes a server that offers this data source to remote clients. The ODBC layer doesn't use it. The
+// caller of IDriver::CreateServerSemantics owns it and must destroy it before the driver. Any thread may call
+// it.
 class ServerSemantics {
  public:
   explicit ServerSemantics(const IDriver& driver) : m_driver(driver) {}
@@ -17,7 +19,7 @@ class ServerSemantics {
 
   virtual std::array<std::uint8_t, 16> GetServerId() const { return {}; }  // a GUID
   virtual Support::kovra_wstring GetServerVersion() const { return m_driver.Get(DSI_DRIVER_VER); }
-  // How the values of a type are held, for those who read them as bytes.
+  // Returns the memory layout of the type's values, for callers that read them as raw bytes.
   virtual TypeDescriptor DescribeType(const Support::SqlTypeMetadata& type) const {
     return TypeDescriptor::GetDescriptorForStandardType(type);
   }

@@ -26,7 +26,7 @@ void LogVersions(IDriver& driver) {
   log("Data source version: " + driver.Get(DSI_DRIVER_VER).GetAsUtf8());
 }
 
-// Lives from the first user to the last.
+// Exists from the first Acquire to the last Release.
 class SharedSingletons {
  public:
   SharedSingletons() {
@@ -66,12 +66,13 @@ class SharedSingletons {
 
   Settings m_settings;
   std::unique_ptr<IDriver> m_driver = CreateDriver();
-  Support::ThreadPool m_threadPool;  // first to go, so that no worker meets a dying driver
+  Support::ThreadPool m_threadPool;  // destroyed first, so that no worker outlives the driver
 };
 
-std::mutex g_lock;  // guards g_userCount, and starting and ending
-std::size_t g_userCount = 0;
-// Plain pointers: a program may exit while it still uses us.
+std::mutex g_lock;  // guards g_referenceCount, and serializes startup and shutdown
+std::size_t g_referenceCount = 0;
+// These are raw pointers so that no destructor runs at exit, when other threads may still be using the
+// driver.
 SharedSingletons* g_singletons = nullptr;
 std::atomic<IDriver*> g_currentDriver = nullptr;
 
@@ -79,16 +80,16 @@ std::atomic<IDriver*> g_currentDriver = nullptr;
 
 void SharedSingletonManager::Acquire() {
   const std::lock_guard lock(g_lock);
-  if (g_userCount == 0) {
+  if (g_referenceCount == 0) {
     g_singletons = new SharedSingletons();
     g_currentDriver = &g_singletons->GetDriver();
   }
-  ++g_userCount;
+  ++g_referenceCount;
 }
 
 void SharedSingletonManager::Release() noexcept {
   const std::lock_guard lock(g_lock);
-  if (--g_userCount > 0) return;
+  if (--g_referenceCount > 0) return;
   g_currentDriver = nullptr;
   delete std::exchange(g_singletons, nullptr);
 }

@@ -10,24 +10,27 @@ namespace Kovra::DSI {
 
 class IDriver;
 
-// The product that this library is built for. Defined by the product's layer, and by tests that bring their
-// own.
+// Creates the driver of the data source that this library is built for. The data source's layer defines this
+// function; a test program may define its own.
 std::unique_ptr<IDriver> CreateDriver();
 
-// Starts what all handles share when the first user comes, the product's driver above all, and ends it when
-// the last one leaves. That may happen at every connect of an application, so nothing is done before it is
-// needed and nothing stays behind. Users are the ODBC layer, for its first environment, and the DSN setup.
+// Owns the objects that all handles share: the settings, the IDriver and the thread pool. They are
+// reference-counted: the first Acquire creates them and the last Release destroys them. An application may go
+// through this cycle at every connect, so startup is cheap and shutdown leaves nothing behind. The ODBC layer
+// holds a reference while an environment handle exists, and the DSN setup holds one during a request. Any
+// thread may call these functions.
 class SharedSingletonManager {
  public:
-  // A failed start leaves everything as it was and throws; the next call tries again.
+  // Adds a reference. If startup fails, it throws and changes nothing, and the next call tries again.
   static void Acquire();
   static void Release() noexcept;
 
-  // For asynchronous calls. Only for users.
+  // Returns the pool that runs asynchronous ODBC calls. The caller must hold a reference.
   static Support::ThreadPool& GetThreadPool();
 };
 
-// The driver, or null while the library has no user. It stays as long as there is a handle.
+// Returns the driver, or null if SharedSingletonManager has no references. The pointer stays valid as long as
+// any ODBC handle exists.
 IDriver* GetCurrentDriver();
 
 }  // namespace Kovra::DSI

@@ -8,13 +8,13 @@
 
 namespace Kovra::DSI {
 
-// What became of one text of a batch.
+// The outcome of one SQL statement in IStatement::ExecuteBatch.
 struct BatchEntry {
-  std::vector<Support::ErrorException> errors;  // none: it went well
-  std::optional<std::uint64_t> rowCount;        // not set when it isn't known
+  std::vector<Support::ErrorException> errors;  // empty if the statement succeeded
+  std::optional<std::uint64_t> rowCount;        // nullopt if unknown
 };
 
-// One entry for each text that was executed, in their order.
+// One entry for each executed statement, in order.
 using BatchResult = std::vector<BatchEntry>;
 
 }  // namespace Kovra::DSI

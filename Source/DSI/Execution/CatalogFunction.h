@@ -7,8 +7,8 @@
 
 namespace Kovra::DSI {
 
-// What a catalog can be asked for: ODBC's catalog functions and, from Schemata on, lists that only OLE DB
-// knows. SQLTables is four of them: it also lists catalogs, schemas and table types alone.
+// The catalog queries. Those up to TypeInfo are ODBC's catalog functions; those from Schemata on exist only
+// in OLE DB. SQLTables maps to four of them, because it can also list only catalogs, schemas or table types.
 enum class CatalogFunction : std::int32_t {
   Tables = 0,
   Catalogs = 1,
@@ -31,16 +31,18 @@ enum class CatalogFunction : std::int32_t {
 };
 inline constexpr std::int32_t kCatalogFunctionCount = 18;
 
+// One call of a catalog function, with its arguments.
 struct CatalogCall {
   CatalogFunction function;
-  // All arguments of the ODBC function in its order, without the lengths of texts. A text that is left out is
-  // NULL. Which of them restrict the rows, and how, depends on the function; Catalogs, Schemas and TableTypes
-  // have those of Tables: CatalogCall{CatalogFunction::Schemas, {u"", u"%", u"", u""}}.
+  // The arguments of the ODBC function, in order, without the string lengths. An omitted string is a null
+  // kovra_wstring. Catalogs, Schemas and TableTypes take the arguments of SQLTables, for example
+  // CatalogCall{CatalogFunction::Schemas, {u"", u"%", u"", u""}}.
   std::vector<Support::Variant> arguments;
-  bool argumentsAreIdentifiers = false;  // the names are identifiers, not patterns (SQL_ATTR_METADATA_ID)
+  // If true, names are identifiers instead of search patterns (SQL_ATTR_METADATA_ID).
+  bool argumentsAreIdentifiers = false;
 };
 
-// The pattern that matches just this name. Without an escape character it is the name.
+// Returns a search pattern that matches exactly this name. If `escape` is empty, returns the name unchanged.
 Support::kovra_wstring EscapePattern(Support::kovra_wstring name, const Support::kovra_wstring& escape);
 
 }  // namespace Kovra::DSI

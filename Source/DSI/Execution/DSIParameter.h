@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sqlext.h>
+
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -8,13 +10,17 @@
 
 namespace Kovra::DSI {
 
-// What is known of a parameter: its SQL type, and which way its values go. The numbers are ODBC's.
+// Describes a parameter: its SQL type, its direction and its other attributes.
 struct DSIParameter {
-  enum class Direction : std::int16_t { Input = 1, InputOutput = 2, Output = 4 };
+  enum class Direction : std::int16_t {
+    Input = SQL_PARAM_INPUT,
+    InputOutput = SQL_PARAM_INPUT_OUTPUT,
+    Output = SQL_PARAM_OUTPUT
+  };
 
   std::shared_ptr<const Support::SqlTypeMetadata> type;
   Direction direction = Direction::Input;
-  std::int16_t nullable = 1;  // SQL_NULLABLE
+  std::int16_t nullable = SQL_NULLABLE;
   Support::kovra_wstring name = u"";
   bool isUnnamed = true;
   bool isCaseSensitive = false;
@@ -23,13 +29,14 @@ struct DSIParameter {
   bool IsOutput() const { return direction != Direction::Input; }
 };
 
-// The descriptions of a statement's parameters, for the executor to read and to complete. Parameters count
-// from 1.
+// Lets an executor read and complete the descriptions of a statement's parameters, which are numbered from 1.
+// The ODBC layer owns the registrar. The executor uses it under the statement's lock.
 class IParameterRegistrar {
  public:
   virtual ~IParameterRegistrar() = default;
-  virtual std::optional<DSIParameter> GetParameter(std::uint16_t number) const = 0;  // if anything is known
-  // Replaces what was known, also what the application has said.
+  // Returns the description of the parameter, or nullopt if there is none.
+  virtual std::optional<DSIParameter> GetParameter(std::uint16_t number) const = 0;
+  // Replaces the description of the parameter, even one that the application has supplied.
   virtual void RegisterParameter(std::uint16_t number, DSIParameter parameter) = 0;
 };
 

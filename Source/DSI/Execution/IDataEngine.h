@@ -9,21 +9,22 @@
 
 namespace Kovra::DSI {
 
-// Turns SQL text or a catalog function into something that can be executed. Belongs to a statement handle and
-// is used under its lock. It outlives its executors.
+// Turns a SQL statement or a catalog function into an IQueryExecutor. A statement handle owns the engine and
+// calls it under the statement's lock. The engine outlives the executors that it creates.
 class IDataEngine {
  public:
   enum class Purpose {
-    Prepare,       // the columns are wanted before the first execution
-    DirectExecute  // executed at once, and only once
+    Prepare,       // SQLPrepare: the application may request the columns before executing
+    DirectExecute  // SQLExecDirect: the statement is executed immediately, and only once
   };
 
   virtual ~IDataEngine() = default;
-  // The token ends what this waits for, with HY008; see IQueryExecutor::Execute.
+  // Prepares a SQL statement. Throws HY008 if a stop is requested while it waits for the server; see
+  // IQueryExecutor::Execute.
   virtual std::unique_ptr<IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose,
                                                   std::stop_token stop) = 0;
-  // Executing it gives one result set, with the columns that ODBC names for the function, and waits for the
-  // whole answer: no row comes late or fails.
+  // Prepares a catalog function. The executor produces one result set, with the columns that ODBC defines for
+  // the function. Its Execute waits for the complete response, so fetching neither blocks nor fails.
   virtual std::unique_ptr<IQueryExecutor> PrepareCatalogFunction(CatalogCall call) = 0;
 };
 

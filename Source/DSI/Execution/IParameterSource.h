@@ -10,22 +10,28 @@ class SqlData;
 
 namespace Kovra::DSI {
 
-// One parameter of the set that is being executed. Belongs to the ODBC layer; its values stay until the next
-// set. What it can't give is refused with HY000.
+// One parameter of the parameter set that is being executed. The ODBC layer owns it, and the executor uses it
+// under the statement's lock. Its values stay valid until the next set. Requesting data that the parameter
+// doesn't have throws.
 class IParameterSource {
  public:
   virtual ~IParameterSource() = default;
 
-  virtual std::uint16_t GetParameterNumber() const = 0;    // from 1
-  virtual const DSIParameter& GetDescription() const = 0;  // with another type object when it has changed
+  // Returns the number of the parameter, counted from 1.
+  virtual std::uint16_t GetParameterNumber() const = 0;
+  // Returns the description. When the type changes, `type` points to a new object, so callers can detect a
+  // change by comparing pointers.
+  virtual const DSIParameter& GetDescription() const = 0;
 
-  // Of input parameters. A value is either here, or it comes in pieces (IQueryExecutor::PushParamData), or
-  // the parameter's default is wanted.
+  // An input value has one of three forms. It arrives in parts through IQueryExecutor::PushParamData
+  // (IsPushedValue), the application requests the parameter's default (IsDefaultValue), or GetInputData
+  // returns it.
   virtual bool IsPushedValue() const = 0;
   virtual bool IsDefaultValue() const = 0;
   virtual const Support::SqlData& GetInputData() const = 0;
 
-  // Of output parameters: takes the value, which is NULL when it comes.
+  // Returns the buffer in which the executor stores the value of an output parameter, and clears its NULL
+  // flag. If the executor never calls this function, the output is NULL.
   virtual Support::SqlData& GetOutputData() = 0;
 };
 

@@ -10,58 +10,68 @@
 
 namespace Kovra::DSI {
 
-// One prepared SQL text. Used under the statement's lock.
+// One prepared SQL statement or catalog function. A statement handle owns the executor and calls it under the
+// statement's lock, so it needs no locking of its own. The only concurrent access is cancellation through the
+// stop token.
 class IQueryExecutor {
  public:
   virtual ~IQueryExecutor() = default;
 
-  // Runs the query, again if it ran before, and makes the first of its results current. Errors are thrown,
-  // warnings posted to the statement's listener.
+  // Runs the query and makes its first result current. It may be called repeatedly. Errors are thrown, and
+  // warnings are posted to the statement's listener.
   //
-  // SQLCancel stops the token, from another thread and at any time. Execute, and whoever reads the results
-  // afterwards, then throw HY008 soon. What a std::stop_callback does must neither wait nor throw.
+  // SQLCancel may request a stop on the token at any time, from another thread. Execute, or a later call that
+  // reads the results, must then throw HY008 promptly. A std::stop_callback must neither block nor throw.
   virtual void Execute(std::stop_token stop) = 0;
 
-  // The results of the last execution; before the first one, what preparing has learnt of them.
+  // Returns the results of the last execution. Before the first execution, they hold the metadata that
+  // preparing has produced.
   virtual DSIResults& GetResults() = 0;
-  // The columns that an execution will give; null when it gives none or they aren't known yet.
+  // Returns the columns that an execution will produce, or null if there are none or they aren't known yet.
   virtual std::shared_ptr<const DSIResultSetColumns> GetPrepareMetadata();
-  // The application closed the results.
+  // Is called when the application closes the cursor.
   virtual void NotifyCursorClosed() {}
 
-  // The rest is for queries with parameters.
+  // The remaining functions apply to queries with parameters.
 
   virtual std::uint16_t GetNumParams() { return 0; }
-  // After preparing: describes the parameters as far as the data source knows them,
+  // Registers the descriptions of the parameters, as far as the data source knows them. It is called after
+  // preparing.
   virtual void PopulateParameters(IParameterRegistrar&) {}
-  // or, if the application wants to do that alone, only learns where its descriptions will be. They may come
-  // later, and the registrar lives as long as this object.
+  // Is called instead of PopulateParameters if the application describes the parameters itself. The
+  // descriptions may be registered later; the registrar stays valid as long as this executor exists.
   virtual void SetParameterLookup(IParameterRegistrar&) {}
 
-  // As Execute, for all parameter sets together: their results are those of one execution. Without parameters
-  // the query runs once, whatever the application has bound.
+  // Like Execute, but runs all parameter sets, whose results together form one execution. A query without
+  // parameters runs once, regardless of what the application has bound.
   virtual void ExecuteSets(const ParameterSets& sets, std::stop_token stop);
 
-  // Some data sources know the outcome of all sets, and the output values, only after the results. They are
-  // then asked after each step to another result.
+  // Some data sources learn the statuses of the sets and the output values only after the results have been
+  // read. Their GetOutcome returns Pending or PendingWithInfo, and the ODBC layer then calls ContinueSets
+  // each time it advances to the next result.
   enum class Outcome { Known = 0, Pending = 1, PendingWithInfo = 2 };
   virtual Outcome GetOutcome() { return Outcome::Known; }
   virtual void ContinueSets(const ParameterSets&) {}
 
-  // Values that the application sends in pieces when the execution has begun. Either all come before
-  // ExecuteSets, or that comes first, and then the executor asks for one after the other; a parameter's
-  // values must be asked for in the order of their sets.
+  // Specifies when data-at-execution values (SQLPutData) arrive. With BeforeExecution, all of them are pushed
+  // before ExecuteSets. With DuringExecution, ExecuteSets comes first, and the executor then requests the
+  // values one by one through GetNextPushedParamRequested.
   enum class DataInputMode { BeforeExecution = 0, DuringExecution = 1 };
   virtual DataInputMode GetDataInputMode() { return DataInputMode::BeforeExecution; }
   struct PushedValue {
     std::uint64_t set;
     std::uint16_t parameter;
   };
-  virtual std::optional<PushedValue> GetNextPushedParamRequested();  // not set when it needs no more
-  // The next piece of a value. Text and bytes may come in many pieces, which end anywhere.
-  virtual void PushParamData(std::uint64_t set, const IParameterSource& piece);
-  virtual void FinalizePushedParamData() {}  // all values are there
-  virtual void ClearPushedParamData() {}     // they aren't wanted any more
+  // Returns the next value that the executor needs, or nullopt if it needs no more. The values of one
+  // parameter must be requested in the order of their sets.
+  virtual std::optional<PushedValue> GetNextPushedParamRequested();
+  // Delivers the next part of a value. Character and binary values may arrive in many parts, split at any
+  // byte.
+  virtual void PushParamData(std::uint64_t set, const IParameterSource& part);
+  // Is called after the last value has been pushed.
+  virtual void FinalizePushedParamData() {}
+  // Discards the values that have been pushed.
+  virtual void ClearPushedParamData() {}
 };
 
 }  // namespace Kovra::DSI

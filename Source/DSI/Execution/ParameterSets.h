@@ -7,20 +7,23 @@
 
 namespace Kovra::DSI {
 
-// Goes through the parameter sets of an execution, once and in order. Sets count from 1, like the rows of
-// diagnostics; those that the application leaves out don't count.
+// Iterates once, in order, over the parameter sets of an execution. Sets are numbered from 1, like the rows
+// of diagnostic records. Sets that the application excludes with SQL_PARAM_IGNORE are skipped and have no
+// number.
 class IParameterSetIterator {
  public:
   virtual ~IParameterSetIterator() = default;
 
-  // False after the last set. For input, this reads and converts the application's values; when one of them
-  // is wrong it throws, which ends the execution. For output, it first writes those of the set before.
+  // Advances to the next set. Returns false after the last one. An input iterator reads and converts the
+  // application's values; it throws if one is invalid, which ends the execution. An output iterator first
+  // writes the previous set's values to the application.
   virtual bool MoveToNextSet() = 0;
-  // Those of this direction, in ascending order: the same objects for every set.
+  // Returns the input or output parameters in ascending order. The same objects are reused for every set.
   virtual std::span<IParameterSource* const> GetParameters() const = 0;
 };
 
-// What has become of each set.
+// Records the outcome of each parameter set. The ODBC layer copies it to the application's parameter status
+// array.
 class IParameterSetStatuses {
  public:
   enum class Status { Success = 0, SuccessWithInfo = 1, Unused = 2, Unavailable = 3, Error = 4 };
@@ -28,13 +31,14 @@ class IParameterSetStatuses {
   virtual ~IParameterSetStatuses() = default;
   virtual std::uint64_t GetSetCount() const = 0;
   virtual Status GetStatus(std::uint64_t set) const = 0;
-  // An error stays, and so does "with info" when a success follows. Tell of each set before you ask for the
-  // next one: if that can't be read, this one has been executed.
+  // Records the status of a set. Error is never overwritten, and Success doesn't overwrite SuccessWithInfo.
+  // Call this before advancing to the next set: advancing may throw after this set has been executed.
   virtual void SetStatus(std::uint64_t set, Status status) = 0;
   virtual void SetAllStatuses(Status status) = 0;
 };
 
-// What an execution works on.
+// The parameter sets of one execution. The ODBC layer owns the three objects. The executor uses them during
+// ExecuteSets and ContinueSets, under the statement's lock.
 struct ParameterSets {
   IParameterSetIterator& inputs;
   IParameterSetIterator& outputs;

@@ -21,7 +21,7 @@ class ValueHasher final : public IHasher {
       return MurmurHash3_x64_128(value, length, m_seed);
     else if constexpr (requires(const T& plain) { plain.GetHashCode(m_seed); })
       return static_cast<const T*>(value)->GetHashCode(m_seed);
-    else if constexpr (std::is_same_v<T, TDWTime>)  // without its fraction and the gap before it
+    else if constexpr (std::is_same_v<T, TDWTime>)  // skips the fraction and the padding before it
       return MurmurHash3_x64_128(value, offsetof(TDWTime, second) + sizeof(TDWTime::second), m_seed);
     else if constexpr (std::is_same_v<T, TDWGuid>)
       return MurmurHash3_x64_128(value, offsetof(TDWGuid, isValid), m_seed);

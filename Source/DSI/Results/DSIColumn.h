@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sqlext.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -17,26 +19,26 @@ class SqlTypeMetadata;
 
 namespace Kovra::DSI {
 
-// What is known of a result column besides its type; the defaults say "unknown". The numbers are ODBC's.
+// The attributes of a result column other than its type.
 struct DSIColumnMetadata {
   Support::kovra_wstring label;
   Support::kovra_wstring name = u"";
   Support::kovra_wstring tableName = u"";
   Support::kovra_wstring schemaName = u"";
   Support::kovra_wstring catalogName = u"";
-  std::size_t columnLength = 0;  // of character and binary columns: characters, bytes
-  std::int16_t nullable = 2;     // SQL_NULLABLE_UNKNOWN
-  std::int16_t searchable = 3;   // SQL_PRED_SEARCHABLE
-  std::int16_t updatable = 0;    // SQL_ATTR_READONLY
+  std::size_t columnLength = 0;  // in characters for a character column, in bytes for a binary one
+  std::int16_t nullable = SQL_NULLABLE_UNKNOWN;
+  std::int16_t searchable = SQL_PRED_SEARCHABLE;
+  std::int16_t updatable = SQL_ATTR_READONLY;
   bool isAutoUnique = false;
   bool isCaseSensitive = false;
-  bool isUnnamed = true;  // SQL_DESC_NAME is then empty
-  // Descriptor fields of the data source's own, by the numbers that applications use.
+  bool isUnnamed = true;  // if true, SQL_DESC_NAME is empty
+  // Driver-specific descriptor fields, by their ODBC field identifiers.
   std::map<std::int16_t, Support::AttributeData> customFields;
   std::reference_wrapper<const ICollation> collation = GetBinaryCollation();
 };
 
-// A column of a result set: its SQL type and its description.
+// A column of a result set: its SQL type and its attributes. It has no mutators, so threads may share it.
 class DSIColumn {
  public:
   DSIColumn(std::shared_ptr<const Support::SqlTypeMetadata> type, DSIColumnMetadata metadata)
@@ -44,10 +46,10 @@ class DSIColumn {
 
   const Support::SqlTypeMetadata& GetMetadata() const { return *m_type; }
   const DSIColumnMetadata& GetColumnMetadata() const { return m_metadata; }
-  // As SQLDescribeCol gives it: characters, digits or bytes, as the type has it.
+  // Returns the column size as SQLDescribeCol reports it: in characters, digits or bytes, depending on the
+  // type.
   std::size_t GetColumnSize() const;
-  // Hashes the column's values as their SqlData holds them; equal values give equal hashes. Null for types
-  // that only the data source knows.
+  // Creates a hasher for the column's values as SqlData stores them. Returns null for a driver-specific type.
   std::unique_ptr<IHasher> CreateValueHasher(std::uint32_t seed) const;
   // Logs the name and the type name at trace level. A null logger is allowed.
   void LogColumn(Support::ILogger* log) const;

@@ -7,19 +7,21 @@
 
 namespace Kovra::DSI {
 
-// The columns of a result set, counted from 0. Filled once, then shared as const: the result, the cursor and
-// the row descriptor hold it together.
+// The columns of a result set, indexed from 0. The data source fills the list once and then shares it as
+// const between the result, the cursor and the implementation row descriptor. From then on, any thread may
+// read it.
 class DSIResultSetColumns {
  public:
   void AddColumn(DSIColumn column) { m_columns.push_back(std::move(column)); }
 
   std::uint16_t GetColumnCount() const { return static_cast<std::uint16_t>(m_columns.size()); }
-  // Throws a DSIException for a column that isn't there.
+  // Returns the column at the index. Throws DSIException if the index is out of range.
   const DSIColumn& GetColumn(std::uint16_t index) const;
-  // The first of that name, in that case.
+  // Returns the first column with this name, compared case-sensitively. Throws DSIException if there is none.
   const DSIColumn& GetColumn(const Support::kovra_wstring& name) const {
     return GetColumn(GetColumnIndex(name));
   }
+  // Like GetColumn, but returns the index of the column.
   std::uint16_t GetColumnIndex(const Support::kovra_wstring& name) const;
 
   // Logs every column at trace level. A null logger is allowed.

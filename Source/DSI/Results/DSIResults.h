@@ -9,7 +9,8 @@
 
 namespace Kovra::DSI {
 
-// The results of one execution, in order, and which of them is current.
+// Owns the results of one execution, in order, and tracks the current one. It belongs to an IQueryExecutor
+// and is used under the statement's lock.
 class DSIResults {
  public:
   void AddResult(std::unique_ptr<IResult> result) { m_results.push_back(std::move(result)); }
@@ -19,20 +20,22 @@ class DSIResults {
   }
 
   std::size_t GetCount() const { return m_results.size(); }
-  // Null after the last one.
+  // Returns the current result, or null after the last one.
   IResult* GetCurrentResult() const {
     return m_position < m_results.size() ? m_results[m_position].get() : nullptr;
   }
+  // Advances to the next result. Returns false if there is none.
   bool MoveToNextResult() {
     if (m_position < m_results.size()) ++m_position;
     return m_position < m_results.size();
   }
-  // Also true when there is no result at all.
+  // Returns true if every result is a row count of zero, or if there are no results.
   bool HasOnlyZeroRowCounts() const {
     return std::ranges::all_of(m_results, [](const auto& result) {
       return result->GetResultType() != IResult::Type::ResultSet && result->GetRowCount() == 0;
     });
   }
+  // Makes the first result current again.
   void Reset() { m_position = 0; }
 
  private:

@@ -8,13 +8,16 @@ struct SqlToCBulkSource;
 
 namespace Kovra::DSI {
 
-// A column of a rowset, while a result writes many rows of it at once. It belongs to the caller of BulkFetch.
+// The destination of one bound column during a bulk fetch. The caller of IResult::BulkFetch owns it, and the
+// result may use it only during that call.
 class IBulkColumn {
  public:
   virtual ~IBulkColumn() = default;
-  virtual std::uint16_t GetColumnIndex() const = 0;  // from 0
-  // Brings the next rows of the column to the application and answers how many. The source is free again when
-  // this returns. What is wrong with single values is told to the application, not to the result.
+  // Returns the index of the result column, counted from 0.
+  virtual std::uint16_t GetColumnIndex() const = 0;
+  // Converts the next rows of the column into the application's buffers and returns their number. It keeps no
+  // reference to `source`. Conversion errors of single values are reported to the application as diagnostics,
+  // not thrown.
   virtual std::uint32_t Convert(const Support::SqlToCBulkSource& source) = 0;
 };
 

@@ -1,5 +1,7 @@
 #include "DSI/Results/IResult.h"
 
+#include <sqlext.h>
+
 #include "DSI/Core/DSIException.h"
 #include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
@@ -16,7 +18,8 @@ std::uint64_t IResult::BulkFetch(std::uint64_t, std::span<IBulkColumn* const>) {
 }
 
 void IResult::SetCursorType(std::int32_t type) {
-  if (type != 0) KOVRA_THROW(DSIException(u"CursorTypeNotSupported", {std::to_string(type)}));
+  if (type != SQL_CURSOR_FORWARD_ONLY)
+    KOVRA_THROW(DSIException(u"CursorTypeNotSupported", {std::to_string(type)}));
 }
 
 void IResult::MarkCell(std::uint16_t) { KOVRA_THROW(DSIException(u"CellmarkingNotSupported")); }

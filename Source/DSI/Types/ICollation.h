@@ -11,16 +11,18 @@
 
 namespace Kovra::DSI {
 
-// Texts come as bytes of the encoding that these were made for. Each belongs to one thread at a time, but for
-// matchers.
+// Comparers, hashers and matchers take strings as bytes, in the encoding for which ICollation created them.
+// Their creator owns them.
 
+// Compares strings. Only one thread at a time may use it.
 class IComparer {
  public:
   virtual ~IComparer() = default;
-  // Below 0, 0 or above 0, as `left` stands before, beside or behind `right`.
+  // Returns a negative number, zero or a positive number if `left` sorts before, equal to or after `right`.
   virtual int Compare(std::string_view left, std::string_view right) = 0;
 };
 
+// Hashes values so that equal values have equal hashes. Only one thread at a time may use it.
 class IHasher {
  public:
   virtual ~IHasher() = default;
@@ -31,14 +33,15 @@ class IHasher {
   std::uint32_t m_seed = 0;
 };
 
+// Matches strings against one LIKE pattern. It is immutable, so threads may share it.
 class ILikeMatcher {
  public:
   virtual ~ILikeMatcher() = default;
   virtual bool Match(std::string_view value) const = 0;
 };
 
-// How the texts of a column compare, hash and match patterns. Lives as long as the driver; any thread may use
-// it.
+// Defines how the strings of a column are compared, hashed and matched against patterns. A collation lives at
+// least as long as the driver, and any thread may use it.
 class ICollation {
  public:
   virtual ~ICollation() = default;
@@ -49,13 +52,13 @@ class ICollation {
 
   virtual std::unique_ptr<IComparer> CreateComparer(Support::EncodingType encoding) const = 0;
   virtual std::unique_ptr<IHasher> CreateHasher(Support::EncodingType encoding) const = 0;
-  // For the pattern of a LIKE. An empty `escape` is none. Throws 22019 or 22025 for what can't be one.
+  // Compiles a LIKE pattern. An empty `escape` means no escape character. Throws 22019 for an invalid escape
+  // character and 22025 for an invalid escape sequence.
   virtual std::unique_ptr<ILikeMatcher> CreateLikeMatcher(std::string_view pattern, std::string_view escape,
                                                           Support::EncodingType encoding) const = 0;
 };
 
-// The collation that columns have unless their data source says otherwise: "BINARY", the order of the bytes,
-// without the blanks at the end.
+// Returns "BINARY", the default collation of columns. It compares bytes and ignores trailing blanks.
 const ICollation& GetBinaryCollation();
 
 }  // namespace Kovra::DSI

@@ -24,6 +24,7 @@ constexpr Kind GetKind() {
   } else if constexpr (std::same_as<T, float>) {
     return Kind::Float;
   } else if constexpr (std::integral<T>) {
+    // Kind lists the integer types by size, each signed type before its unsigned one.
     constexpr int kPower = sizeof(T) == 1 ? 0 : sizeof(T) == 2 ? 1 : sizeof(T) == 4 ? 2 : 3;
     return static_cast<Kind>(2 * kPower + std::unsigned_integral<T>);
   } else {
@@ -31,7 +32,7 @@ constexpr Kind GetKind() {
   }
 }
 
-// Where the members of a value lie in it.
+// Returns the kind, offset and size of each of the given members of `value`.
 template <class T, class... Members>
 std::vector<Field> GetFields(const T& value, const Members&... members) {
   const auto getOffset = [&](const auto& member) {
@@ -58,7 +59,7 @@ std::vector<Field> GetFieldsOf(const Support::TDWInterval<kError, kFields...>& v
 }
 std::vector<Field> GetFieldsOf(const Support::TDWExactNumericType&) {
   const struct {
-    std::array<std::uint64_t, Support::LargeInteger::kWords> digits;  // the lowest first
+    std::array<std::uint64_t, Support::LargeInteger::kWords> digits;  // least significant word first
     std::int16_t scale;
     bool isNegative, isValid;
   } v{};
@@ -82,7 +83,7 @@ TypeDescriptor Describe(const Support::SqlTypeMetadata& type) {
   }
 }
 
-[[noreturn]] void Refuse(const char* problem) {
+[[noreturn]] void ThrowInvalid(const char* problem) {
   KOVRA_THROW(std::runtime_error(std::string("Kovra::TypeDescriptor::") + problem));
 }
 
@@ -90,19 +91,19 @@ TypeDescriptor Describe(const Support::SqlTypeMetadata& type) {
 
 TypeDescriptor::TypeDescriptor(std::vector<Field> fields, std::size_t typeSize, Check check)
     : m_fields(std::move(fields)), m_typeSize(typeSize), m_check(check) {
-  if (m_fields.empty()) Refuse("TypeDescriptor(): in_fields is empty.");
+  if (m_fields.empty()) ThrowInvalid("TypeDescriptor(): in_fields is empty.");
   std::vector<Field> sorted = m_fields;
   std::ranges::stable_sort(sorted, {}, &Field::offset);
-  const auto endsBehind = [](const Field& field, std::size_t end) {
+  const auto endsAfter = [](const Field& field, std::size_t end) {
     return field.offset > end || field.size > end - field.offset;
   };
   for (std::size_t i = 0; i + 1 < sorted.size(); ++i) {
-    if (endsBehind(sorted[i], sorted[i + 1].offset)) Refuse("TypeDescriptor(): Fields overlap.");
+    if (endsAfter(sorted[i], sorted[i + 1].offset)) ThrowInvalid("TypeDescriptor(): Fields overlap.");
     if (sorted[i].kind == Kind::VarBytes)
-      Refuse("TypeDescriptor(): Only highest-offset field may be of type FIELD_VAR_BYTES.");
+      ThrowInvalid("TypeDescriptor(): Only highest-offset field may be of type FIELD_VAR_BYTES.");
   }
-  if (typeSize != 0 && endsBehind(sorted.back(), typeSize))
-    Refuse(
+  if (typeSize != 0 && endsAfter(sorted.back(), typeSize))
+    ThrowInvalid(
         "TypeDescriptor(const std::vector<Field>&, size_t): in_typeSize non-zero and too small for given "
         "field(s).");
 }
@@ -113,7 +114,7 @@ TypeDescriptor TypeDescriptor::GetDescriptorForStandardType(const Support::SqlTy
   }
   (std::make_index_sequence<std::tuple_size_v<Support::SqlValueTypes>>());
   if (!Support::FindSqlType(type.GetTDWType()))
-    Refuse("GetDescriptorForStandardType(): Non-standard type given.");
+    ThrowInvalid("GetDescriptorForStandardType(): Non-standard type given.");
   return kDescribe[type.GetTDWType() - Support::TDW_SQL_CHAR](type);
 }
 

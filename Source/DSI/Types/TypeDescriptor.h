@@ -9,8 +9,8 @@ class SqlTypeMetadata;
 
 namespace Kovra::DSI {
 
-// How a SqlData holds the values of a SQL type: for those who read the bytes in its buffer without knowing
-// the C++ types.
+// Describes the memory layout of a SQL type's values in a SqlData buffer, for callers that read the bytes
+// without knowing the C++ types. It is an immutable value, so threads may share it.
 class TypeDescriptor {
  public:
   enum class Kind {
@@ -25,7 +25,7 @@ class TypeDescriptor {
     Double = 8,
     Float = 9,
     Bytes = 10,
-    VarBytes = 11  // `size` is the most that there can be
+    VarBytes = 11  // variable length; the field's `size` is the maximum
   };
   struct Field {
     Kind kind;
@@ -34,16 +34,16 @@ class TypeDescriptor {
   };
   using Check = bool (*)(const void* value);
 
-  // Throws a std::runtime_error when there are no fields, when they overlap, when another one follows
-  // VarBytes, and when a type size is given that they don't fit into. 0 means that values differ in size.
+  // A `typeSize` of 0 means that values vary in size. Throws std::runtime_error if there are no fields, if
+  // fields overlap, if a field follows a VarBytes field, or if the fields don't fit into `typeSize`.
   TypeDescriptor(std::vector<Field> fields, std::size_t typeSize, Check check = nullptr);
 
-  // Throws a std::runtime_error for a type of the product's own.
+  // Returns the layout of a standard SQL type. Throws std::runtime_error for a driver-specific type.
   static TypeDescriptor GetDescriptorForStandardType(const Support::SqlTypeMetadata& type);
 
   const std::vector<Field>& GetFields() const { return m_fields; }
   std::size_t GetTypeSize() const { return m_typeSize; }
-  // True for types all of whose values are valid.
+  // Returns whether the bytes form a valid value. Without a Check function, every value is valid.
   bool IsValid(const void* value) const { return !m_check || m_check(value); }
 
  private:

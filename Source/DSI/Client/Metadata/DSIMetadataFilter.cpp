@@ -12,7 +12,7 @@ namespace {
 using Support::kovra_wstring;
 using Support::SqlData;
 
-// NULL counts as an empty text.
+// Treats NULL as an empty string.
 std::string_view GetBytes(const SqlData& value) {
   if (value.IsNull()) return {};
   return {static_cast<const char*>(value.GetBuffer()), value.GetLength()};
@@ -23,11 +23,11 @@ kovra_wstring GetText(const SqlData& value) {
           value.GetMetadata().GetEncoding()};
 }
 
-// Of the values that filters see.
+// Returns the encoding of the values that are passed to Filter.
 Support::EncodingType GetEncoding() { return kovra_wstring::GetSqlWCharDataEncoding(); }
 
-// Returns the content of a string that, apart from blanks around it, begins and ends with the quote, and NULL
-// for any other string. A doubled quote inside stands for one. The quote "[" is closed by "]".
+// Returns the content of a quoted string, or a null string if `text` is not quoted. Blanks around the quotes
+// are ignored, and a doubled quote inside stands for one. The quote "[" is closed by "]".
 kovra_wstring Unquote(kovra_wstring text, const kovra_wstring& quote) {
   const kovra_wstring closing = quote == u"[" ? kovra_wstring(u"]") : quote;
   std::u16string_view content = text.Trim().GetView();
@@ -46,6 +46,7 @@ std::string DescribeString(const kovra_wstring& value) {
   return "Filter string (in UTF-8) is " + (value.IsNull() ? "<NULL>" : value.GetAsUtf8());
 }
 
+// Filters by an ordinary argument (OA).
 class OAMetadataFilter final : public DSIMetadataFilter {
  public:
   OAMetadataFilter(MetadataColumnTag tag, kovra_wstring value)
@@ -62,6 +63,7 @@ class OAMetadataFilter final : public DSIMetadataFilter {
   const std::string m_bytes;
 };
 
+// Filters by a pattern value argument (PV).
 class PVMetadataFilter final : public DSIMetadataFilter {
  public:
   PVMetadataFilter(MetadataColumnTag tag, kovra_wstring pattern, const kovra_wstring& escape)
@@ -84,9 +86,10 @@ class PVMetadataFilter final : public DSIMetadataFilter {
  private:
   const kovra_wstring m_pattern;
   bool m_hasWildcards = false;
-  std::unique_ptr<const ILikeMatcher> m_matcher;  // null without a pattern
+  std::unique_ptr<const ILikeMatcher> m_matcher;  // null if the argument was omitted
 };
 
+// Filters by an identifier argument (ID).
 class IDMetadataFilter final : public DSIMetadataFilter {
  public:
   IDMetadataFilter(MetadataColumnTag tag, kovra_wstring identifier, const kovra_wstring& quote)
@@ -106,6 +109,7 @@ class IDMetadataFilter final : public DSIMetadataFilter {
   kovra_wstring m_identifier;
 };
 
+// Filters by a value list argument (VL).
 class VLMetadataFilter final : public DSIMetadataFilter {
  public:
   VLMetadataFilter(MetadataColumnTag tag, kovra_wstring list, const kovra_wstring& quote)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sqlext.h>
+
 #include <map>
 #include <memory>
 #include <vector>
@@ -11,20 +13,21 @@
 
 namespace Kovra::DSI {
 
-// One argument of a catalog function, as a test for the rows. Constant, so that it can be shared.
+// Selects the rows of a catalog result by one argument of the catalog function. A filter is immutable, so the
+// result and the metadata source may share it.
 class DSIMetadataFilter {
  public:
   explicit DSIMetadataFilter(MetadataColumnTag tag) : m_tag(tag) {}
   virtual ~DSIMetadataFilter() = default;
 
   MetadataColumnTag GetTag() const { return m_tag; }
-  // Of the values that Filter wants: SQL_WVARCHAR or SQL_SMALLINT.
-  virtual std::int16_t GetSqlType() const { return -9; }
-  // Whether a row with this value in the filter's column stays.
+  // Returns the SQL type in which Filter expects values: SQL_WVARCHAR or SQL_SMALLINT.
+  virtual std::int16_t GetSqlType() const { return SQL_WVARCHAR; }
+  // Returns whether a row that has this value in the filter's column belongs in the result.
   virtual bool Filter(const Support::SqlData& value) const = 0;
 
-  // What a data source is told of the argument; NULL for nothing. A pattern or a list tells it only what it
-  // has to do itself, if the rows aren't filtered afterwards.
+  // Returns the restriction to pass to the data source, or a null string for none. If `filtersRows` is true,
+  // the result filters the rows itself, so value lists and patterns with wildcards are not passed on.
   virtual Support::kovra_wstring GetRestriction(bool filtersRows) const = 0;
 
   // Logs the argument at trace level. A null logger is allowed.
@@ -36,13 +39,13 @@ class DSIMetadataFilter {
 
 using MetadataFilters = std::vector<std::shared_ptr<const DSIMetadataFilter>>;
 
-// How an argument selects rows.
+// How an argument selects rows. The first four kinds are ODBC's argument types for catalog functions.
 enum class MetadataFilterKind {
-  Ordinary,     // the value itself
-  Pattern,      // LIKE
-  Identifier,   // without regard to case and trailing blanks, or in quotes
-  ValueList,    // one of several, in quotes or not: TABLE, 'VIEW'
-  SmallInteger  // the number; for SCOPE, that or a wider one
+  Ordinary,     // an exact, case-sensitive match
+  Pattern,      // a LIKE pattern
+  Identifier,   // a case-insensitive match; trailing blanks are removed unless the argument is quoted
+  ValueList,    // a list of values, each optionally quoted: TABLE, 'VIEW'
+  SmallInteger  // an equal number; for SCOPE, also a wider scope or NULL
 };
 
 struct MetadataFilterArgument {
@@ -50,16 +53,17 @@ struct MetadataFilterArgument {
   MetadataColumnTag tag;
   CatalogFunction function;
   Support::Variant value;
-  Support::kovra_wstring escape;  // of patterns; may be empty
-  Support::kovra_wstring quote;   // of identifiers; may be empty
+  Support::kovra_wstring escape;  // the escape character of patterns; may be empty
+  Support::kovra_wstring quote;   // the quote character of identifiers; may be empty
 };
 std::shared_ptr<const DSIMetadataFilter> CreateMetadataFilter(const MetadataFilterArgument& argument);
 
-// Arguments as a data source gets them, by the columns that they restrict. What isn't there restricts
-// nothing.
+// The arguments that a data source receives, keyed by the column that they restrict. A column without an
+// entry is unrestricted.
 using MetadataRestrictions = std::map<MetadataColumnTag, Support::kovra_wstring>;
 
-// The items of a value list, without blanks and quotes around them and without those that are empty.
+// Splits a comma-separated value list. It removes the blanks and quotes around each item and omits empty
+// items.
 std::vector<Support::kovra_wstring> ParseValueList(const Support::kovra_wstring& list,
                                                    const Support::kovra_wstring& quote);
 

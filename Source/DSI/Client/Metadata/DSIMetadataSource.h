@@ -13,30 +13,34 @@
 
 namespace Kovra::DSI {
 
-// The rows of a catalog function. A data source makes one for each call, and the result owns it. A source
-// that doesn't apply the restrictions itself relies on the driver property DSI_DRIVER_FILTER_CATALOG_RESULTS.
+// Supplies the rows of a catalog function. A data source creates one for each call. The result owns it and
+// calls it under the statement's lock. A source must apply the restrictions itself unless
+// DSI_DRIVER_FILTER_CATALOG_RESULTS is 1.
 class DSIMetadataSource {
  public:
   virtual ~DSIMetadataSource() = default;
 
-  // Goes to the next row; false after the last one. A new or closed source stands before the first.
+  // Advances to the next row. Returns false after the last one. A new or closed source is positioned before
+  // the first row.
   virtual bool Move() = 0;
   virtual void CloseCursor() = 0;
-  // Puts the current row's value into `cell`, which has its own buffer and isn't NULL when it comes.
+  // Stores a value of the current row in `cell`. The cell owns its buffer, and the caller clears its NULL
+  // flag beforehand.
   virtual void GetMetadata(MetadataColumnTag tag, Support::SqlData& cell) = 0;
-  // Not set when it isn't known.
+  // Returns the number of rows, or nullopt if it is unknown.
   virtual std::optional<std::uint64_t> GetRowCount() const { return std::nullopt; }
 
-  // Columns of its own, behind the standard ones. Their tags begin at 112.
+  // Appends driver-specific columns to the standard ones. Their tags must be greater than MCT_COLUMN_USAGE.
   virtual void AddCustomColumns(std::vector<MetadataColumn>&) {}
-  // May describe a standard column in another way.
+  // Lets the source change the type and the attributes of a standard column.
   virtual void OverrideColumn(MetadataColumnTag, std::unique_ptr<Support::SqlTypeMetadata>& /*type*/,
                               DSIColumnMetadata&) {}
-  // Tells of the filters that the rows will go through. Who can apply them sooner saves rows.
+  // Passes the filters that the result will apply, so that the source can skip rows early.
   virtual void SetFilters(const MetadataFilters&) {}
 };
 
-// For GetMetadata: these put a value into a cell, whatever type of its kind that has.
+// These helpers for GetMetadata store a value in a cell. Strings are converted to the cell's encoding, and
+// integers to its width.
 void SetCell(Support::SqlData& cell, std::string_view utf8);
 void SetCell(Support::SqlData& cell, const Support::kovra_wstring& text);
 void SetCell(Support::SqlData& cell, const std::convertible_to<std::string_view> auto& utf8) {

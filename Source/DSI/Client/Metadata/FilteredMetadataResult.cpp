@@ -15,20 +15,20 @@ FilteredMetadataResult::FilteredMetadataResult(std::unique_ptr<DSIMetadataSource
     for (auto& filter : filters) {
       auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(filter->GetSqlType());
       auto value = Support::SqlDataFactory().CreateNewSqlData(*type);
-      m_tests.push_back({std::move(filter), std::move(type), std::move(value)});
+      m_filters.push_back({std::move(filter), std::move(type), std::move(value)});
     }
   }
   m_source->AddCustomColumns(columns);
   auto list = std::make_shared<DSIResultSetColumns>();
   for (auto& [tag, isAlwaysNull, column] : columns) {
-    m_cells.push_back({tag, isAlwaysNull});
+    m_columnSources.push_back({tag, isAlwaysNull});
     list->AddColumn(std::move(column));
   }
   m_columns = std::move(list);
 }
 
 std::optional<std::uint64_t> FilteredMetadataResult::GetRowCount() const {
-  return m_tests.empty() ? m_source->GetRowCount() : std::nullopt;
+  return m_filters.empty() ? m_source->GetRowCount() : std::nullopt;
 }
 
 bool FilteredMetadataResult::Move() {
@@ -39,17 +39,17 @@ bool FilteredMetadataResult::Move() {
 }
 
 bool FilteredMetadataResult::PassesFilters() {
-  return std::ranges::all_of(m_tests, [this](const Test& test) {
-    test.value->SetNull(false);
-    m_source->GetMetadata(test.filter->GetTag(), *test.value);
-    return test.filter->Filter(*test.value);
+  return std::ranges::all_of(m_filters, [this](const ActiveFilter& active) {
+    active.value->SetNull(false);
+    m_source->GetMetadata(active.filter->GetTag(), *active.value);
+    return active.filter->Filter(*active.value);
   });
 }
 
 void FilteredMetadataResult::RetrieveData(std::uint16_t column, Support::SqlData& target) {
-  const Cell& cell = m_cells[column];
-  if (cell.isAlwaysNull) return target.SetNull(true);
-  m_source->GetMetadata(cell.tag, target);
+  const ColumnSource& source = m_columnSources[column];
+  if (source.isAlwaysNull) return target.SetNull(true);
+  m_source->GetMetadata(source.tag, target);
 }
 
 }  // namespace Kovra::DSI

@@ -8,11 +8,12 @@
 
 namespace Kovra::DSI {
 
-// The result of a catalog function: a metadata source's rows in the standard columns, followed by the
-// source's own.
+// The result set of a catalog function. It owns a metadata source and presents its rows in the standard
+// columns, followed by the source's custom columns.
 class FilteredMetadataResult final : public DSISimpleResultSet {
  public:
-  // With `filtersRows` only rows that pass all filters are shown. Else the source has seen to that.
+  // If `filtersRows` is true, the result skips rows that fail a filter. Otherwise the source must have
+  // filtered them.
   FilteredMetadataResult(std::unique_ptr<DSIMetadataSource> source, std::vector<MetadataColumn> columns,
                          MetadataFilters filters, bool filtersRows);
 
@@ -23,12 +24,12 @@ class FilteredMetadataResult final : public DSISimpleResultSet {
   void CloseCursor() override { m_source->CloseCursor(); }
 
  private:
-  struct Cell {
+  struct ColumnSource {
     MetadataColumnTag tag;
     bool isAlwaysNull;
   };
-  // A filter, and room for the value that it looks at.
-  struct Test {
+  // A filter, with a buffer for the value that it examines.
+  struct ActiveFilter {
     std::shared_ptr<const DSIMetadataFilter> filter;
     std::unique_ptr<Support::SqlTypeMetadata> type;
     std::unique_ptr<Support::SqlData> value;
@@ -37,8 +38,8 @@ class FilteredMetadataResult final : public DSISimpleResultSet {
 
   const std::unique_ptr<DSIMetadataSource> m_source;
   std::shared_ptr<const DSIResultSetColumns> m_columns;
-  std::vector<Cell> m_cells;  // one a column
-  std::vector<Test> m_tests;
+  std::vector<ColumnSource> m_columnSources;  // one for each column
+  std::vector<ActiveFilter> m_filters;
 };
 
 }  // namespace Kovra::DSI

@@ -45,12 +45,13 @@ std::string LikeMatcher::EncodeCharacter(char character) const {
   return unit;
 }
 
-// Takes the first character off the text; none from an empty one.
+// Removes the first character from `text` and returns its bytes. Returns an empty view if `text` is empty.
 std::string_view LikeMatcher::TakeCharacter(std::string_view& text) const {
   std::size_t length = Support::EncodingTraits::GetCodeUnitSize(m_encoding);
   if (m_encoding == EncodingType::Utf8) {
     while (length < text.size() && (text[length] & 0xC0) == 0x80) ++length;
   } else if (length == 2 && text.size() >= 4) {
+    // A UTF-16 surrogate pair is one character.
     const std::size_t highByte = m_encoding == EncodingType::Utf16LE;
     if ((text[highByte] & 0xFC) == 0xD8 && (text[highByte + 2] & 0xFC) == 0xDC) length = 4;
   }
@@ -65,7 +66,7 @@ void LikeMatcher::AddLiteral(std::string_view character) {
   m_steps.back().literal += character;
 }
 
-bool LikeMatcher::Take(const Step& step, std::string_view& text) const {
+bool LikeMatcher::MatchStep(const Step& step, std::string_view& text) const {
   if (step.kind == Step::Kind::AnyCharacter) return !TakeCharacter(text).empty();
   if (!text.starts_with(step.literal)) return false;
   text.remove_prefix(step.literal.size());
@@ -79,7 +80,7 @@ bool LikeMatcher::IsBlank(std::string_view text) const {
 
 bool LikeMatcher::Match(std::string_view value) const {
   auto step = m_steps.begin();
-  auto resume = m_steps.end();  // what follows the last "%" so far, if there was one
+  auto resume = m_steps.end();  // the step after the most recent "%", if there was one
   std::string_view rest = value, retry;
   for (;;) {
     if (step == m_steps.end()) {
@@ -89,11 +90,11 @@ bool LikeMatcher::Match(std::string_view value) const {
       resume = step;
       retry = rest;
       continue;
-    } else if (Take(*step, rest)) {
+    } else if (MatchStep(*step, rest)) {
       ++step;
       continue;
     }
-    // What fails behind a "%" may succeed one character later.
+    // Backtrack: let the last "%" match one more character.
     if (resume == m_steps.end() || retry.empty()) return false;
     TakeCharacter(retry);
     step = resume;

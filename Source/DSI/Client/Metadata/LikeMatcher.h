@@ -8,8 +8,9 @@
 
 namespace Kovra::DSI {
 
-// A pattern of SQL's LIKE over texts in one encoding: "%" stands for any text, "_" for any one character, and
-// the escape character takes the meaning from the one behind it. More blanks at a value's end don't matter.
+// Matches strings of one encoding against a SQL LIKE pattern. "%" matches any sequence of characters, "_"
+// matches one character, and the escape character makes the next character literal. Extra spaces at the end
+// of a value are ignored.
 class LikeMatcher final : public ILikeMatcher {
  public:
   LikeMatcher(std::string_view pattern, std::string_view escape, Support::EncodingType encoding);
@@ -25,7 +26,7 @@ class LikeMatcher final : public ILikeMatcher {
   std::string EncodeCharacter(char character) const;
   std::string_view TakeCharacter(std::string_view& text) const;
   void AddLiteral(std::string_view character);
-  bool Take(const Step& step, std::string_view& text) const;
+  bool MatchStep(const Step& step, std::string_view& text) const;
   bool IsBlank(std::string_view text) const;
 
   const Support::EncodingType m_encoding;

@@ -7,24 +7,24 @@
 
 namespace Kovra::DSI {
 
-// What becomes of a catalog function's argument.
+// Describes how one argument of a catalog function restricts the result.
 struct MetadataArgument {
   enum class Use {
     Ordinary,
     Pattern,
-    PatternInOdbc3,  // ordinary in ODBC 2
+    PatternInOdbc3,  // an ordinary argument in ODBC 2
     ValueList,
     SmallInteger,
-    TypeCode,    // a small integer; 0 is every type
-    Restriction  // filters no rows: only the data source can use it
+    TypeCode,    // a SQL type code; SQL_ALL_TYPES selects every type
+    Restriction  // passed to the data source only; no filter is created
   };
 
-  std::uint8_t position;  // among the function's arguments
+  std::uint8_t position;  // the index in CatalogCall::arguments
   MetadataColumnTag tag;  // the column that it restricts
   Use use;
 };
 
-// Arguments that restrict nothing are left out.
+// Returns the arguments of the function that restrict its result.
 std::span<const MetadataArgument> GetMetadataArguments(CatalogFunction function);
 
 }  // namespace Kovra::DSI

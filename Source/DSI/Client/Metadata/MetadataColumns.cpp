@@ -26,19 +26,19 @@ constexpr ColumnType kWChar{SQL_WCHAR}, kWVarchar{SQL_WVARCHAR}, kBit{SQL_BIT}, 
 
 constexpr std::int16_t kNoNulls = SQL_NO_NULLS, kNullable = SQL_NULLABLE;
 
-// The longest text of a column: a number, or as long as the connection lets names be.
+// The maximum length of a column: a constant, or the connection property that limits such names.
 struct ColumnLength {
   constexpr ColumnLength(std::uint16_t characters) : length(characters) {}
   constexpr ColumnLength(UInt16Property property) : limit(property) {}
 
   std::uint16_t length = 0;
-  UInt16Property limit{0};  // 0: none
+  UInt16Property limit{0};  // an id of 0 means that `length` applies
 };
 
 struct ColumnNames {
   const char16_t* odbc3;
-  const char16_t* odbc2 = nullptr;  // null: as in ODBC 3
-  const char16_t* oleDb = nullptr;  // null: as in ODBC
+  const char16_t* odbc2 = nullptr;  // null if the same as the ODBC 3 name
+  const char16_t* oleDb = nullptr;  // null if the same as the ODBC name
 };
 
 struct ColumnRow {
@@ -159,7 +159,7 @@ constexpr ColumnRow kRows[] = {
 };
 static_assert(std::size(kRows) == 105 && std::ranges::is_sorted(kRows, {}, &ColumnRow::tag));
 
-// Where a column has another name.
+// Overrides the names of a column in one catalog function.
 struct ColumnAlias {
   CatalogFunction function;
   MetadataColumnTag tag;
@@ -187,7 +187,7 @@ struct ListedColumn {
       : tag(columnTag), isAlwaysNull(isNull) {}
 
   MetadataColumnTag tag;
-  bool isAlwaysNull;  // there for the form only
+  bool isAlwaysNull;  // the result must have the column, but the source is not asked for its values
 };
 constexpr ListedColumn Null(MetadataColumnTag tag) { return {tag, true}; }
 
@@ -352,8 +352,9 @@ constexpr ListedColumn kColumnUsage[] = {MCT_TABLE_CAT,      MCT_TABLE_SCHEM,   
 
 struct ColumnLists {
   std::span<const ListedColumn> odbc;
-  std::span<const ListedColumn> oleDb;  // empty: ODBC's
+  std::span<const ListedColumn> oleDb;  // empty if OLE DB uses the ODBC columns
 };
+// Indexed by CatalogFunction.
 constexpr ColumnLists kLists[] = {
     {kTables, kTablesOleDb},
     {kCatalogs, kCatalogsOleDb},
@@ -385,10 +386,10 @@ const char16_t* GetName(const ColumnRow& row, CatalogFunction function, CatalogC
 }
 
 std::uint16_t GetLength(ColumnLength length, const IConnection& connection) {
-  static constexpr std::uint16_t kUnlimited = 1024;
+  static constexpr std::uint16_t kLengthWithoutLimit = 1024;
   if (length.limit.id == 0) return length.length;
   const std::uint16_t limit = connection.Get(length.limit);
-  return limit ? limit : kUnlimited;
+  return limit ? limit : kLengthWithoutLimit;
 }
 
 DSIColumn CreateColumn(MetadataColumnTag tag, CatalogFunction function, CatalogClient client,
@@ -416,13 +417,13 @@ std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, Cata
     KOVRA_THROW(DSIException(u"InvalidMetadataTableID", {std::to_string(index)}));
   const ColumnLists& lists = kLists[index];
   const bool takesOleDbList = client.isOleDb && !lists.oleDb.empty();
-  // The last three have ODBC 3's names for everybody.
+  // The functions from SpecificProcedures on use the ODBC 3 names for every client.
   if (takesOleDbList || function >= SpecificProcedures) client.isOdbc3 = true;
   if (function >= SpecificProcedures) client.isOleDb = false;
 
   const std::span<const ListedColumn> list = takesOleDbList ? lists.oleDb : lists.odbc;
   std::vector<MetadataColumn> columns;
-  columns.reserve(list.size() + 2);  // sources may add some
+  columns.reserve(list.size() + 2);  // leaves room for custom columns
   for (const auto& [tag, isAlwaysNull] : list)
     columns.push_back({tag, isAlwaysNull, CreateColumn(tag, function, client, connection, source)});
   return columns;

@@ -10,9 +10,9 @@
 
 namespace Kovra::DSI {
 
-// What a column of a catalog result stands for. Data sources are asked for values by it, and arguments are
-// known by the column that they restrict; those that restrict none have tags of their own (67 to 70). From
-// 112 on they belong to the data sources.
+// Identifies a column of a catalog result, independently of its name and position. Metadata sources return
+// values by tag, and restrictions are keyed by tag. MCT_IDENTIFIER_TYPE to MCT_RESERVED identify arguments
+// that correspond to no column. Data sources may use the values after MCT_COLUMN_USAGE for custom columns.
 enum MetadataColumnTag : std::uint16_t {
   MCT_TABLE_CAT = 0,
   MCT_TABLE_SCHEM = 1,
@@ -127,9 +127,9 @@ enum MetadataColumnTag : std::uint16_t {
 
 class DSIMetadataSource;
 
-// For whom a catalog result is made.
+// The kind of application that receives a catalog result, which determines the columns and their names.
 struct CatalogClient {
-  static constexpr std::int32_t kOleDb = 3;  // DSI_ENV_CLIENT_KIND
+  static constexpr std::int32_t kOleDb = 3;  // the value of DSI_ENV_CLIENT_KIND for OLE DB
 
   bool isOleDb = false;
   bool isOdbc3 = true;
@@ -141,7 +141,7 @@ struct MetadataColumn {
   DSIColumn column;
 };
 
-// The standard columns of a function's result, as the source wants them.
+// Creates the standard columns of a catalog function's result, with the overrides of `source` applied.
 std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, CatalogClient client,
                                                   const IConnection& connection, DSIMetadataSource& source);
 

@@ -1,5 +1,7 @@
 #include "DSI/Client/Metadata/OleDbResult.h"
 
+#include <sqlext.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -12,7 +14,7 @@ namespace {
 using Support::SqlData;
 using enum CatalogFunction;
 
-// What a column has for OLE DB. The source is not NULL.
+// Converts an ODBC value to OLE DB's representation. `source` is never NULL.
 using Convert = void (*)(const SqlData& source, SqlData& target);
 
 void CopyNumber(const SqlData& source, SqlData& target) {
@@ -26,25 +28,28 @@ void ConvertYes(const SqlData& source, SqlData& target) {
   SetCell(target, text == u"YES");
 }
 void ConvertFlag(const SqlData& source, SqlData& target) {
-  SetCell(target, source.GetValue<std::int16_t>() == 1);
+  SetCell(target, source.GetValue<std::int16_t>() == SQL_TRUE);
 }
 void ConvertNullability(const SqlData& source, SqlData& target) {
   const auto nullable = source.GetValue<std::int16_t>();
-  nullable == 0 || nullable == 1 ? SetCell(target, nullable) : target.SetNull(true);
+  nullable == SQL_NO_NULLS || nullable == SQL_NULLABLE ? SetCell(target, nullable) : target.SetNull(true);
 }
 void ConvertSearchability(const SqlData& source, SqlData& target) {
   const auto searchable = source.GetValue<std::int16_t>();
-  searchable >= 0 && searchable <= 3 ? SetCell(target, searchable + 1) : target.SetNull(true);
+  searchable >= SQL_PRED_NONE&& searchable <= SQL_PRED_SEARCHABLE ? SetCell(target, searchable + 1)
+                                                                  : target.SetNull(true);
 }
 void ConvertProcedureType(const SqlData& source, SqlData& target) {
   SetCell(target, source.GetValue<std::int16_t>() + 1);
 }
 void ConvertRule(const SqlData& source, SqlData& target) {
+  // Indexed by ODBC's rule codes. SQL_RESTRICT has no equivalent.
   static constexpr std::string_view kRules[] = {"CASCADE", "", "SET NULL", "NO ACTION", "SET DEFAULT"};
   const auto rule = static_cast<std::size_t>(source.GetValue<std::int16_t>());
   rule < std::size(kRules) && !kRules[rule].empty() ? SetCell(target, kRules[rule]) : target.SetNull(true);
 }
 
+// Describes a column whose type or values differ between ODBC and OLE DB.
 struct OleDbColumn {
   CatalogFunction function;
   std::uint16_t column;
@@ -52,41 +57,41 @@ struct OleDbColumn {
   std::int16_t type;
   bool isUnsigned;
   std::int16_t nullable;
-  Convert convert;               // null: the number of a data type
-  std::uint16_t signColumn = 0;  // then, whether that type is unsigned
+  Convert convert;               // null for a type code, which GetOleDbType converts
+  std::uint16_t signColumn = 0;  // for a type code, the index of the UNSIGNED_ATTRIBUTE column
 };
-constexpr std::int16_t kBit = -7, kSmallInt = 5, kInteger = 4, kWVarchar = -9;
-constexpr std::size_t kRuleLength = 11;  // of the longest text of a rule
+constexpr bool kSigned = false, kUnsigned = true;
+constexpr std::size_t kRuleLength = 11;  // the length of the longest entry of kRules
 
 // clang-format off
 constexpr OleDbColumn kColumns[] = {
-    {TablePrivileges,   6, u"IS_GRANTABLE",           kBit,      true,  0, ConvertYes},
-    {Columns,           6, u"ORDINAL_POSITION",       kInteger,  true,  1, CopyNumber},
-    {Columns,          10, u"IS_NULLABLE",            kBit,      true,  0, ConvertYes},
-    {Columns,          11, u"DATA_TYPE",              kSmallInt, true,  0, nullptr, 28},
-    {Columns,          14, u"CHARACTER_OCTET_LENGTH", kInteger,  true,  1, CopyNumber},
-    {Columns,          15, u"NUMERIC_PRECISION",      kSmallInt, true,  1, CopyNumber},
-    {ColumnPrivileges,  9, u"IS_GRANTABLE",           kBit,      true,  0, ConvertYes},
-    {ForeignKeys,      12, u"ORDINAL",                kInteger,  true,  0, CopyNumber},
-    {ForeignKeys,      13, u"UPDATE_RULE",            kWVarchar, true,  1, ConvertRule},
-    {ForeignKeys,      14, u"DELETE_RULE",            kWVarchar, true,  1, ConvertRule},
-    {PrimaryKeys,       6, u"ORDINAL",                kInteger,  true,  0, CopyNumber},
-    {Procedures,        3, u"PROCEDURE_TYPE",         kSmallInt, false, 1, ConvertProcedureType},
-    {ProcedureColumns,  7, u"ORDINAL_POSITION",       kInteger,  true,  1, CopyNumber},
-    {ProcedureColumns,  8, u"IS_NULLABLE",            kBit,      true,  0, CopyBit},
-    {ProcedureColumns,  9, u"DATA_TYPE",              kSmallInt, true,  0, nullptr, 16},
-    {ProcedureColumns, 12, u"CHARACTER_OCTET_LENGTH", kInteger,  true,  0, CopyNumber},
-    {ProcedureColumns, 13, u"NUMERIC_PRECISION",      kInteger,  true,  0, CopyNumber},
-    {TypeInfo,          1, u"DATA_TYPE",              kSmallInt, true,  0, nullptr, 9},
-    {TypeInfo,          6, u"IS_NULLABLE",            kBit,      true,  1, ConvertNullability},
-    {TypeInfo,          7, u"CASE_SENSITIVE",         kBit,      true,  0, ConvertFlag},
-    {TypeInfo,          8, u"SEARCHABLE",             kInteger,  true,  0, ConvertSearchability},
-    {TypeInfo,          9, u"UNSIGNED_ATTRIBUTE",     kBit,      true,  1, ConvertFlag},
-    {TypeInfo,         10, u"FIXED_PREC_SCALE",       kBit,      true,  0, ConvertFlag},
-    {TypeInfo,         11, u"AUTO_UNIQUE_VALUE",      kBit,      true,  0, ConvertFlag},
+    {TablePrivileges,   6, u"IS_GRANTABLE",           SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertYes},
+    {Columns,           6, u"ORDINAL_POSITION",       SQL_INTEGER,  kUnsigned, SQL_NULLABLE, CopyNumber},
+    {Columns,          10, u"IS_NULLABLE",            SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertYes},
+    {Columns,          11, u"DATA_TYPE",              SQL_SMALLINT, kUnsigned, SQL_NO_NULLS, nullptr, 28},
+    {Columns,          14, u"CHARACTER_OCTET_LENGTH", SQL_INTEGER,  kUnsigned, SQL_NULLABLE, CopyNumber},
+    {Columns,          15, u"NUMERIC_PRECISION",      SQL_SMALLINT, kUnsigned, SQL_NULLABLE, CopyNumber},
+    {ColumnPrivileges,  9, u"IS_GRANTABLE",           SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertYes},
+    {ForeignKeys,      12, u"ORDINAL",                SQL_INTEGER,  kUnsigned, SQL_NO_NULLS, CopyNumber},
+    {ForeignKeys,      13, u"UPDATE_RULE",            SQL_WVARCHAR, kUnsigned, SQL_NULLABLE, ConvertRule},
+    {ForeignKeys,      14, u"DELETE_RULE",            SQL_WVARCHAR, kUnsigned, SQL_NULLABLE, ConvertRule},
+    {PrimaryKeys,       6, u"ORDINAL",                SQL_INTEGER,  kUnsigned, SQL_NO_NULLS, CopyNumber},
+    {Procedures,        3, u"PROCEDURE_TYPE",         SQL_SMALLINT, kSigned,   SQL_NULLABLE, ConvertProcedureType},
+    {ProcedureColumns,  7, u"ORDINAL_POSITION",       SQL_INTEGER,  kUnsigned, SQL_NULLABLE, CopyNumber},
+    {ProcedureColumns,  8, u"IS_NULLABLE",            SQL_BIT,      kUnsigned, SQL_NO_NULLS, CopyBit},
+    {ProcedureColumns,  9, u"DATA_TYPE",              SQL_SMALLINT, kUnsigned, SQL_NO_NULLS, nullptr, 16},
+    {ProcedureColumns, 12, u"CHARACTER_OCTET_LENGTH", SQL_INTEGER,  kUnsigned, SQL_NO_NULLS, CopyNumber},
+    {ProcedureColumns, 13, u"NUMERIC_PRECISION",      SQL_INTEGER,  kUnsigned, SQL_NO_NULLS, CopyNumber},
+    {TypeInfo,          1, u"DATA_TYPE",              SQL_SMALLINT, kUnsigned, SQL_NO_NULLS, nullptr, 9},
+    {TypeInfo,          6, u"IS_NULLABLE",            SQL_BIT,      kUnsigned, SQL_NULLABLE, ConvertNullability},
+    {TypeInfo,          7, u"CASE_SENSITIVE",         SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertFlag},
+    {TypeInfo,          8, u"SEARCHABLE",             SQL_INTEGER,  kUnsigned, SQL_NO_NULLS, ConvertSearchability},
+    {TypeInfo,          9, u"UNSIGNED_ATTRIBUTE",     SQL_BIT,      kUnsigned, SQL_NULLABLE, ConvertFlag},
+    {TypeInfo,         10, u"FIXED_PREC_SCALE",       SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertFlag},
+    {TypeInfo,         11, u"AUTO_UNIQUE_VALUE",      SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertFlag},
 };
 // clang-format on
-constexpr std::uint16_t kTypeColumn = 1, kBestMatchColumn = 19;  // of the data types
+constexpr std::uint16_t kTypeColumn = 1, kBestMatchColumn = 19;  // indexes in the result of TypeInfo
 
 const OleDbColumn* FindColumn(CatalogFunction function, std::uint16_t column) {
   const OleDbColumn* found = std::ranges::find_if(
@@ -99,7 +104,7 @@ DSIColumn Describe(const OleDbColumn& row) {
   DSIColumnMetadata metadata;
   metadata.name = metadata.label = row.name;
   metadata.nullable = row.nullable;
-  metadata.searchable = 0;
+  metadata.searchable = SQL_PRED_NONE;
   metadata.isUnnamed = false;
   if (type->IsCharacterData()) {
     metadata.columnLength = kRuleLength;
@@ -108,18 +113,19 @@ DSIColumn Describe(const OleDbColumn& row) {
   return {std::move(type), std::move(metadata)};
 }
 
-// Of several types with the same number in OLE DB, the one that can hold what the others can.
+// Ranks the SQL types that share an OLE DB type number. The highest rank goes to the variable-length type,
+// then to the fixed-length one. Intervals and unknown types are never the best match.
 int GetPreference(std::int16_t type) {
   const Support::SqlTypeRow* row = Support::FindSqlType(type);
   if (!row || row->classes & Support::TypeClass::Interval) return 0;
   switch (type) {
-    case 12:
-    case -9:
-    case -3:
+    case SQL_VARCHAR:
+    case SQL_WVARCHAR:
+    case SQL_VARBINARY:
       return 3;
-    case 1:
-    case -8:
-    case -2:
+    case SQL_CHAR:
+    case SQL_WCHAR:
+    case SQL_BINARY:
       return 2;
     default:
       return 1;
@@ -128,7 +134,7 @@ int GetPreference(std::int16_t type) {
 
 }  // namespace
 
-bool OleDbResult::IsFor(CatalogFunction function) {
+bool OleDbResult::NeedsConversion(CatalogFunction function) {
   return std::ranges::find(kColumns, function, &OleDbColumn::function) != std::end(kColumns);
 }
 
@@ -160,7 +166,7 @@ void OleDbResult::RetrieveData(std::uint16_t column, SqlData& target) {
   if (source.IsNull()) return target.SetNull(true);
   if (row->convert) return row->convert(source, target);
   const SqlData& sign = ReadSource(row->signColumn);
-  const bool isSigned = sign.IsNull() || sign.GetValue<std::int16_t>() == 0;
+  const bool isSigned = sign.IsNull() || sign.GetValue<std::int16_t>() == SQL_FALSE;
   SetCell(target, Support::GetOleDbType(source.GetValue<std::int16_t>(), isSigned));
 }
 
@@ -183,7 +189,7 @@ OleDbTypesResult::OleDbTypesResult(std::unique_ptr<IResult> types, std::optional
       source.RetrieveData(i, *row.cells.back());
     }
     row.dataType = row.cells[kTypeColumn]->GetValue<std::uint16_t>();
-    // Data sources may rule a type out.
+    // A data source excludes a type from being the best match by setting BEST_MATCH to false.
     const SqlData& bestMatch = *row.cells[kBestMatchColumn];
     if (bestMatch.IsNull() || bestMatch.GetValue<std::uint8_t>())
       row.preference = GetPreference(source.ReadSource(kTypeColumn).GetValue<std::int16_t>());

@@ -9,14 +9,15 @@
 #include "DSI/Execution/CatalogFunction.h"
 #include "Support/TypedDataWrapper/SqlData.h"
 
-// The form that catalog results take for an OLE DB layer. Their columns have OLE DB's names and order
-// already; what remains are values that OLE DB counts or names in another way.
+// Adapts catalog results for OLE DB clients. CreateMetadataColumns already gives the columns OLE DB's names
+// and order; these classes convert the values that OLE DB represents differently.
 namespace Kovra::DSI {
 
-// Shows a catalog result with such values converted.
+// Owns a catalog result and converts its values to OLE DB's representation as they are read.
 class OleDbResult final : public DSISimpleResultSet {
  public:
-  static bool IsFor(CatalogFunction function);  // others need no conversion
+  // Returns whether the result of the function has values that need converting.
+  static bool NeedsConversion(CatalogFunction function);
 
   OleDbResult(std::unique_ptr<IResult> result, CatalogFunction function);
 
@@ -27,7 +28,7 @@ class OleDbResult final : public DSISimpleResultSet {
   void SetDataNeeded(std::uint16_t column, bool needed) override;
   void CloseCursor() override { m_result->CloseCursor(); }
 
-  // The value as it was, in a holder that the next call for the same column reuses.
+  // Returns the unconverted value of the current row. The next call for the same column overwrites it.
   const Support::SqlData& ReadSource(std::uint16_t column);
 
  private:
@@ -37,11 +38,12 @@ class OleDbResult final : public DSISimpleResultSet {
   std::map<std::uint16_t, std::unique_ptr<Support::SqlData>> m_sources;
 };
 
-// The data types, ordered by OLE DB's numbers for them. Several types may have the same number; one of them
-// is its best match.
+// The result of TypeInfo, sorted by OLE DB type number. Several SQL types may map to the same number; at most
+// one of them is marked as the best match.
 class OleDbTypesResult final : public DSISimpleResultSet {
  public:
-  // Keeps only the types of that number, and only the best matches or the others, where these are given.
+  // Reads all rows of `types`. If `dataType` or `isBestMatch` is given, it keeps only the rows with that
+  // value.
   OleDbTypesResult(std::unique_ptr<IResult> types, std::optional<std::uint16_t> dataType,
                    std::optional<bool> isBestMatch);
 
@@ -54,14 +56,14 @@ class OleDbTypesResult final : public DSISimpleResultSet {
  private:
   struct Row {
     std::uint16_t dataType;
-    int preference;  // to be the best match; 0 never is
+    int preference;  // the highest one becomes the best match, unless it is 0
     bool isBestMatch;
     std::vector<std::unique_ptr<Support::SqlData>> cells;
   };
 
   std::shared_ptr<const DSIResultSetColumns> m_columns;
   std::vector<Row> m_rows;
-  std::size_t m_next = 0;  // the row after the current one
+  std::size_t m_next = 0;  // the index of the row after the current one
 };
 
 }  // namespace Kovra::DSI
