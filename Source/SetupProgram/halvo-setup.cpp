@@ -1,4 +1,5 @@
-// Opens the window for setting up a data source. Desktops without a tool for that have no other way to it.
+// halvo-setup opens the driver's setup window from the command line, for systems that have no graphical ODBC
+// administrator.
 
 #include <odbcinst.h>
 
@@ -12,13 +13,15 @@ namespace {
 
 constexpr char kDriver[] = "Kovra Halvo ODBC Driver";
 constexpr char kLibrary[] = "libHalvoODBC.so";
+constexpr WORD kMaxInstallerErrors = 8;  // the size of the ODBC installer's error queue
 constexpr char kUsage[] =
     "Usage: halvo-setup [--system] [NAME]\n"
-    "Adds a data source for Apache Drill, or changes the one with that name. Prints its name.\n"
-    "  --system   one for all users, not just for you\n";
+    "Opens a window to add a data source for Apache Drill, or to edit the data source NAME.\n"
+    "Prints the name of the data source that was added or edited.\n"
+    "  --system   add or edit a system data source, which all users share\n";
 
-// The names of the sections, or of the entries of one.
-std::set<std::string> List(const char* section) {
+// Returns the keys of a section of odbc.ini, or the names of all sections if `section` is null.
+std::set<std::string> ListKeys(const char* section) {
   static char names[1 << 18];
   const int length = SQLGetPrivateProfileString(section, nullptr, "", names, sizeof names, "odbc.ini");
   std::set<std::string> list;
@@ -27,17 +30,18 @@ std::set<std::string> List(const char* section) {
   return list;
 }
 
-// Chooses the file that has the data source: the user's before the system's, as connecting does.
-bool Find(const char* name, bool isSystem) {
+// Sets the configuration mode to the file that contains the data source, trying the user's file before the
+// system's, as connecting does. Returns false if the data source isn't found.
+bool SelectConfigMode(const char* name, bool isSystem) {
   for (const UWORD mode : {ODBC_USER_DSN, ODBC_SYSTEM_DSN}) {
     if (isSystem && mode == ODBC_USER_DSN) continue;
     SQLSetConfigMode(mode);
-    if (!List(name).empty()) return true;
+    if (!ListKeys(name).empty()) return true;
   }
   return false;
 }
 
-bool IsOurs(const char* name) {
+bool UsesThisDriver(const char* name) {
   char driver[1000] = "";
   SQLGetPrivateProfileString(name, "Driver", "", driver, sizeof driver, "odbc.ini");
   const char* const file = std::strrchr(driver, '/');
@@ -50,7 +54,7 @@ int Fail(const char* format, const char* name) {
 }
 
 int FailWithInstallerErrors() {
-  for (WORD i = 1; i <= 8; ++i) {
+  for (WORD i = 1; i <= kMaxInstallerErrors; ++i) {
     char text[SQL_MAX_MESSAGE_LENGTH] = "";
     DWORD code = 0;
     const RETCODE result = SQLInstallerError(i, &code, text, sizeof text, nullptr);
@@ -63,7 +67,7 @@ int FailWithInstallerErrors() {
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::setlocale(LC_ALL, "");  // for the texts and the keyboards of GTK
+  std::setlocale(LC_ALL, "");  // GTK needs the locale for its translations and input methods
   bool isSystem = false;
   const char* name = nullptr;
   for (int i = 1; i < count; ++i) {
@@ -77,9 +81,10 @@ int main(int count, char** arguments) {
   }
 
   if (name) {
-    if (!Find(name, isSystem))
-      return Fail("There is no data source \"%s\". Without a name, one is added.\n", name);
-    if (!IsOurs(name)) return Fail("The data source \"%s\" belongs to another driver.\n", name);
+    if (!SelectConfigMode(name, isSystem))
+      return Fail("The data source \"%s\" doesn't exist. To add one, run halvo-setup without a name.\n",
+                  name);
+    if (!UsesThisDriver(name)) return Fail("The data source \"%s\" belongs to another driver.\n", name);
     UWORD mode = ODBC_USER_DSN;
     SQLGetConfigMode(&mode);
     const std::string attributes = std::string("DSN=") + name + '\0';
@@ -90,11 +95,11 @@ int main(int count, char** arguments) {
   }
 
   SQLSetConfigMode(isSystem ? ODBC_SYSTEM_DSN : ODBC_USER_DSN);
-  const std::set<std::string> before = List(nullptr);
+  const std::set<std::string> before = ListKeys(nullptr);
   if (!SQLConfigDataSource(nullptr, isSystem ? ODBC_ADD_SYS_DSN : ODBC_ADD_DSN, kDriver, ""))
     return FailWithInstallerErrors();
   SQLSetConfigMode(isSystem ? ODBC_SYSTEM_DSN : ODBC_USER_DSN);
-  for (const std::string& added : List(nullptr)) {
+  for (const std::string& added : ListKeys(nullptr)) {
     if (!before.contains(added)) std::printf("%s\n", added.c_str());
   }
   return 0;

@@ -14,9 +14,10 @@ namespace Kovra::SetupWindow {
 
 namespace {
 
+// The GTK implementation of IDesktop.
 class Desktop : public IDesktop {
  public:
-  // The thread that makes it owns GLib's main loop already.
+  // The calling thread must have acquired GLib's default main context. The destructor releases it.
   Desktop() = default;
   ~Desktop() override { g_main_context_release(nullptr); }
   Desktop(const Desktop&) = delete;
@@ -24,7 +25,7 @@ class Desktop : public IDesktop {
 
   bool Run(WindowType type, IWindowHandler& handler) override {
     Form form(GetControls(type), handler, m_front);
-    const Front front(*this, form.GetWindow());
+    const ParentScope scope(*this, form.GetWindow());
     return form.Run();
   }
 
@@ -56,7 +57,7 @@ class Desktop : public IDesktop {
     if (!GDK_IS_X11_DISPLAY(display)) return;
     for (const unsigned long id : GetProperty(gdk_get_default_root_window(), "_NET_CLIENT_LIST")) {
       GdkWindow* const window = gdk_x11_window_foreign_new_for_display(display, id);
-      if (!window) continue;  // it has just been closed
+      if (!window) continue;  // the window has just been closed
       const std::vector<unsigned long> owner = GetProperty(window, "_NET_WM_PID");
       if (!owner.empty() && owner[0] == static_cast<unsigned long>(processId))
         gdk_window_focus(window, GDK_CURRENT_TIME);
@@ -66,6 +67,7 @@ class Desktop : public IDesktop {
   }
 
   void Await(const std::function<void()>& work) override {
+    // An invisible widget grabs the input, so that the windows ignore it.
     GtkWidget* const inputSink = gtk_invisible_new();
     gtk_widget_show(inputSink);
     gtk_grab_add(inputSink);
@@ -87,17 +89,17 @@ class Desktop : public IDesktop {
   }
 
  private:
-  // The window that stands before the others.
-  class Front {
+  // Makes a window the parent of new windows for the lifetime of this object.
+  class ParentScope {
    public:
-    Front(Desktop& desktop, GtkWindow* window)
-        : m_desktop(desktop), m_before(std::exchange(desktop.m_front, window)) {}
-    ~Front() { m_desktop.m_front = m_before; }
-    Front(const Front&) = delete;
+    ParentScope(Desktop& desktop, GtkWindow* window)
+        : m_desktop(desktop), m_previous(std::exchange(desktop.m_front, window)) {}
+    ~ParentScope() { m_desktop.m_front = m_previous; }
+    ParentScope(const ParentScope&) = delete;
 
    private:
     Desktop& m_desktop;
-    GtkWindow* const m_before;
+    GtkWindow* const m_previous;
   };
 
 #ifdef GDK_WINDOWING_X11
@@ -137,11 +139,11 @@ class Desktop : public IDesktop {
   GtkWindow* m_front = nullptr;
 };
 
-// Nobody else may have started GTK, or it has done so by its own rules.
+// Initializes GTK unless the application has already done so. Returns false if there is no display.
 bool StartGtk() {
   if (gdk_display_get_default()) return true;
-  static const bool leavesLocaleAlone =
-      (gtk_disable_setlocale(), true);  // the host's decimal point is its own
+  // GTK would otherwise call setlocale, which changes how the application formats numbers.
+  static const bool leavesLocaleAlone = (gtk_disable_setlocale(), true);
   (void)leavesLocaleAlone;
   return gtk_init_check(nullptr, nullptr);
 }
@@ -150,14 +152,17 @@ bool StartGtk() {
 
 extern "C" [[gnu::visibility("default")]] std::unique_ptr<IDesktop> KovraOpenDesktop(void*,
                                                                                      std::string& reason) {
-  // Windows belong to the thread that runs GLib's main loop. Waiting for its end could take for ever.
+  // Only the thread that owns GLib's main context may show windows. If another thread owns it, this function
+  // fails instead of waiting, because that thread may never release it.
   if (!g_main_context_acquire(nullptr)) {
-    reason = "another thread of this program shows windows: call from that one";
+    reason = "another thread runs this application's windows; call the driver from that thread";
     return nullptr;
   }
   if (!StartGtk()) {
     g_main_context_release(nullptr);
-    reason = "there is no display: set DISPLAY or WAYLAND_DISPLAY, or give all settings without a window";
+    reason =
+        "there is no display: set DISPLAY or WAYLAND_DISPLAY, or put all settings in odbc.ini or the "
+        "connection string";
     return nullptr;
   }
   return std::make_unique<Desktop>();

@@ -28,11 +28,11 @@ GtkWidget* AddScrollBar(GtkWidget* lines) {
   return frame;
 }
 
-GtkWidget* MakeLines(bool isReport) {
+GtkWidget* MakeTextView(bool isReport) {
   GtkWidget* const lines = gtk_text_view_new();
   GtkTextView* const view = GTK_TEXT_VIEW(lines);
   gtk_text_view_set_accepts_tab(view, false);
-  gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD);  // breaking words would add hyphens
+  gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD);  // wrapping inside words would display hyphens
   gtk_text_view_set_editable(view, !isReport);
   gtk_text_view_set_cursor_visible(view, !isReport);
   gtk_text_view_set_left_margin(view, kGap);
@@ -59,9 +59,9 @@ Form::Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow
 
   Layout layout(m_window, controls);
   for (const Control& control : controls) {
-    Field& field = Make(control);
+    Field& field = CreateField(control);
     layout.Add(control, field.frame);
-    Connect(field);
+    ConnectSignals(field);
     if (control.kind == Kind::OkButton) {
       gtk_widget_set_can_default(field.widget, true);
       gtk_window_set_default(m_window, field.widget);
@@ -83,12 +83,13 @@ Form::Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow
 
 Form::~Form() {
   gtk_widget_destroy(GTK_WIDGET(m_window));
-  gdk_display_flush(gdk_display_get_default());  // nobody may run a loop for a long time
+  gdk_display_flush(
+      gdk_display_get_default());  // removes the window now, as the application may never run a main loop
   g_main_loop_unref(m_loop);
 }
 
 bool Form::Run() {
-  SetQuietly([&] { m_handler.Initialize(*this); });
+  WithoutNotifications([&] { m_handler.Initialize(*this); });
   gtk_widget_show(GTK_WIDGET(m_window));
   g_main_loop_run(m_loop);
   if (m_failure) std::rethrow_exception(m_failure);
@@ -100,15 +101,13 @@ void Form::Close(bool isConfirmed) {
   g_main_loop_quit(m_loop);
 }
 
-// Controls
-
 const Form::Field* Form::Find(int control) const {
   const auto found =
       std::ranges::find_if(m_fields, [&](const Field& field) { return field.control->id == control; });
   return found == m_fields.end() ? nullptr : &*found;
 }
 
-Form::Field& Form::Make(const Control& control) {
+Form::Field& Form::CreateField(const Control& control) {
   Field& field = m_fields.emplace_back(this, &control);
   switch (control.kind) {
     case Kind::Title:
@@ -128,7 +127,7 @@ Form::Field& Form::Make(const Control& control) {
     case Kind::Lines:
     case Kind::Report: {
       const bool isReport = control.kind == Kind::Report;
-      field.widget = MakeLines(isReport);
+      field.widget = MakeTextView(isReport);
       field.frame = AddScrollBar(field.widget);
       gtk_widget_set_size_request(field.frame, -1, isReport ? kReportHeight : kLinesHeight);
       break;
@@ -173,9 +172,10 @@ Form::Field& Form::Make(const Control& control) {
   return field;
 }
 
-void Form::Connect(Field& field) {
-  const auto onEdit = +[](void*, Field* edited) { edited->form->Tell(&IWindowHandler::Change, *edited); };
-  const auto onPress = +[](void*, Field* pressed) { pressed->form->Tell(&IWindowHandler::Click, *pressed); };
+void Form::ConnectSignals(Field& field) {
+  const auto onEdit = +[](void*, Field* edited) { edited->form->Notify(&IWindowHandler::Change, *edited); };
+  const auto onPress =
+      +[](void*, Field* pressed) { pressed->form->Notify(&IWindowHandler::Click, *pressed); };
   switch (field.control->kind) {
     case Kind::Number:
       g_signal_connect(field.widget, "insert-text", G_CALLBACK(AcceptOnlyDigits), nullptr);
@@ -199,7 +199,7 @@ void Form::Connect(Field& field) {
       const auto onType =
           +[](GtkTextBuffer* buffer, GtkTextIter* place, char* text, int length, Field* typed) {
             const int limit = typed->control->maxLength;
-            const bool isTyped = limit > 0 && !typed->form->m_isQuiet;
+            const bool isTyped = limit > 0 && !typed->form->m_suppressesNotifications;
             if (isTyped && gtk_text_buffer_get_char_count(buffer) + g_utf8_strlen(text, length) > limit)
               g_signal_stop_emission_by_name(buffer, "insert-text");
             (void)place;
@@ -213,7 +213,7 @@ void Form::Connect(Field& field) {
       return;
     case Kind::Radio: {
       const auto onToggle = +[](GtkToggleButton* button, Field* toggled) {
-        if (gtk_toggle_button_get_active(button)) toggled->form->Tell(&IWindowHandler::Click, *toggled);
+        if (gtk_toggle_button_get_active(button)) toggled->form->Notify(&IWindowHandler::Click, *toggled);
       };
       g_signal_connect(field.widget, "toggled", G_CALLBACK(onToggle), &field);
       return;
@@ -228,8 +228,8 @@ void Form::Connect(Field& field) {
   }
 }
 
-void Form::Tell(void (IWindowHandler::*event)(IWindow&, int), const Field& field) noexcept {
-  if (m_isQuiet) return;
+void Form::Notify(void (IWindowHandler::*event)(IWindow&, int), const Field& field) noexcept {
+  if (m_suppressesNotifications) return;
   try {
     (m_handler.*event)(*this, field.control->id);
   } catch (...) {
@@ -239,14 +239,14 @@ void Form::Tell(void (IWindowHandler::*event)(IWindow&, int), const Field& field
 }
 
 template <class Change>
-void Form::SetQuietly(Change&& change) {
-  const bool wasQuiet = std::exchange(m_isQuiet, true);
+void Form::WithoutNotifications(Change&& change) {
+  const bool wasSuppressing = std::exchange(m_suppressesNotifications, true);
   change();
-  m_isQuiet = wasQuiet;
+  m_suppressesNotifications = wasSuppressing;
 }
 
 void Form::OpenList(const Field& field) {
-  Tell(&IWindowHandler::OpenList, field);
+  Notify(&IWindowHandler::OpenList, field);
   if (field.suggestions.empty()) return;
   GtkWidget* const menu = gtk_menu_new();
   gtk_menu_attach_to_widget(GTK_MENU(menu), field.frame, nullptr);
@@ -259,7 +259,8 @@ void Form::OpenList(const Field& field) {
     gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
   }
   const auto onClosed = +[](GtkWidget* closed, void*) {
-    // Its choice comes after this signal, and perhaps the end of the window that it belongs to.
+    // Destruction is deferred because the item's activation may still be pending. The extra reference keeps
+    // the menu alive if its window is destroyed first.
     g_idle_add_once(
         +[](void* widget) {
           gtk_widget_destroy(GTK_WIDGET(widget));
@@ -311,7 +312,7 @@ std::string Form::GetText(int control) const {
 void Form::SetText(int control, const std::string& text) {
   const Field* const field = Find(control);
   if (!field) return;
-  SetQuietly([&] {
+  WithoutNotifications([&] {
     switch (field->control->kind) {
       case Kind::Title:
         return gtk_window_set_title(m_window, text.c_str());
@@ -323,7 +324,7 @@ void Form::SetText(int control, const std::string& text) {
       case Kind::Number:
       case Kind::Password:
       case Kind::Suggestions: {
-        // The limit is for typing: what is already longer stays whole.
+        // The limit applies only to typing, so a longer stored value must not be truncated.
         const int limit = field->control->maxLength;
         const auto length = static_cast<int>(g_utf8_strlen(text.c_str(), -1));
         gtk_entry_set_max_length(GTK_ENTRY(field->widget), limit > 0 ? std::max(limit, length) : 0);
@@ -363,7 +364,7 @@ bool Form::IsChecked(int control) const {
 void Form::SetChecked(int control, bool isChecked) {
   const Field* const field = Find(control);
   if (!field || !GTK_IS_TOGGLE_BUTTON(field->widget)) return;
-  SetQuietly([&] { gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(field->widget), isChecked); });
+  WithoutNotifications([&] { gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(field->widget), isChecked); });
 }
 
 void Form::SetList(int control, const std::vector<std::string>& entries) {
@@ -372,7 +373,7 @@ void Form::SetList(int control, const std::vector<std::string>& entries) {
   if (field->control->kind == Kind::Suggestions) {
     const_cast<Field*>(field)->suggestions = entries;
   } else if (field->control->kind == Kind::Choice) {
-    SetQuietly([&] {
+    WithoutNotifications([&] {
       GtkComboBoxText* const list = GTK_COMBO_BOX_TEXT(field->widget);
       gtk_combo_box_text_remove_all(list);
       for (const std::string& entry : entries) gtk_combo_box_text_append_text(list, entry.c_str());

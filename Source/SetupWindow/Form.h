@@ -11,7 +11,8 @@
 
 namespace Kovra::SetupWindow {
 
-// A window made of a list of controls.
+// The GTK implementation of IWindow: a modal window built from a table of controls. The table and the handler
+// must outlive it. It is used only on the thread that runs GLib's main loop.
 class Form : public IWindow {
  public:
   Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow* parent);
@@ -20,7 +21,8 @@ class Form : public IWindow {
   Form& operator=(const Form&) = delete;
 
   GtkWindow* GetWindow() const { return m_window; }
-  bool Run();  // as IDesktop has it
+  // Shows the window, as described for IDesktop::Run.
+  bool Run();
 
   std::string GetText(int control) const override;
   void SetText(int control, const std::string& text) override;
@@ -32,32 +34,35 @@ class Form : public IWindow {
   void Close(bool isConfirmed) override;
 
  private:
+  // A control and its widgets. Signal handlers keep pointers to it, so m_fields is a deque.
   struct Field {
     Form* form;
     const Control* control;
     GtkWidget* widget = nullptr;
-    GtkWidget* frame = nullptr;  // what is shown and enabled: the widget or what stands around it
+    GtkWidget* frame =
+        nullptr;  // the outermost widget, which is shown and enabled: `widget` or its container
     std::vector<std::string> suggestions = {};
   };
 
   const Field* Find(int control) const;
-  Field& Make(const Control& control);
-  void Connect(Field& field);
+  Field& CreateField(const Control& control);
+  void ConnectSignals(Field& field);
   void OpenList(const Field& field);
 
-  // Tells the handler what the user did. No exception may pass GTK's own frames: it waits until Run leaves.
-  void Tell(void (IWindowHandler::*event)(IWindow&, int), const Field& field) noexcept;
-  // Changes a control without telling the handler.
+  // Notifies the handler of a user action. Exceptions must not unwind through GTK's C frames, so an exception
+  // closes the window and is rethrown by Run.
+  void Notify(void (IWindowHandler::*event)(IWindow&, int), const Field& field) noexcept;
+  // Changes a control without notifying the handler.
   template <class Change>
-  void SetQuietly(Change&& change);
+  void WithoutNotifications(Change&& change);
 
   IWindowHandler& m_handler;
   GtkWindow* const m_window;
   GMainLoop* const m_loop;
   std::deque<Field> m_fields;
   GtkWidget* m_firstRadio = nullptr;
-  GtkWidget* m_cancelButton = nullptr;  // or the only one
-  bool m_isQuiet = false;
+  GtkWidget* m_cancelButton = nullptr;  // the OK button if the window has no Cancel button
+  bool m_suppressesNotifications = false;
   bool m_isConfirmed = false;
   std::exception_ptr m_failure;
 };

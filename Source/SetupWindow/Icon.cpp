@@ -6,7 +6,7 @@
 
 namespace Kovra::SetupWindow {
 
-// Three disks on top of each other, as everybody draws a database.
+// The icon is the usual database symbol: three stacked disks.
 GdkPixbuf* DrawIcon() {
   constexpr int kSize = 32;
   cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, kSize, kSize);

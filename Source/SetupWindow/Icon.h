@@ -4,6 +4,7 @@
 
 namespace Kovra::SetupWindow {
 
-GdkPixbuf* DrawIcon();  // the caller's
+// Draws the icon of the main window. The caller owns the returned reference.
+GdkPixbuf* DrawIcon();
 
 }  // namespace Kovra::SetupWindow

@@ -7,7 +7,7 @@ namespace Kovra::SetupWindow {
 
 namespace {
 
-constexpr int kLeastWidth = 560;  // of a window without groups: paths are long
+constexpr int kMinimumWidth = 560;  // for windows without groups, so that paths fit
 
 GtkWidget* MakeGrid() {
   GtkWidget* const grid = gtk_grid_new();
@@ -25,7 +25,7 @@ Layout::Layout(GtkWindow* window, std::span<const Control> controls)
       m_grid(m_top) {
   gtk_container_set_border_width(GTK_CONTAINER(window), 2 * kGap);
   gtk_container_add(GTK_CONTAINER(window), m_top);
-  if (!m_isWide) gtk_widget_set_size_request(m_top, kLeastWidth, -1);
+  if (!m_isWide) gtk_widget_set_size_request(m_top, kMinimumWidth, -1);
 }
 
 void Layout::Add(const Control& control, GtkWidget* widget) {
@@ -46,7 +46,7 @@ void Layout::Add(const Control& control, GtkWidget* widget) {
       m_grid = m_top;
       return;
     case Kind::Label:
-      if (std::string_view(control.caption) == ":") return Join(widget, false);
+      if (std::string_view(control.caption) == ":") return AddToRow(widget, false);
       [[fallthrough]];
     case Kind::Radio:
       BeginRow(widget);
@@ -54,30 +54,30 @@ void Layout::Add(const Control& control, GtkWidget* widget) {
     case Kind::Check:
     case Kind::Report:
       BeginRow(nullptr);
-      m_hasField = control.kind == Kind::Report;
-      return Join(widget, true);
+      m_rowHasField = control.kind == Kind::Report;
+      return AddToRow(widget, true);
     case Kind::OkButton:
-      if (m_hasField) BeginRow(nullptr);
+      if (m_rowHasField) BeginRow(nullptr);
       [[fallthrough]];
     case Kind::Button:
     case Kind::CancelButton:
-      if (m_isEmpty) gtk_widget_set_halign(m_row, GTK_ALIGN_END);
-      return Join(widget, false);
+      if (m_isRowEmpty) gtk_widget_set_halign(m_row, GTK_ALIGN_END);
+      return AddToRow(widget, false);
     default:
-      m_hasField = true;
-      return Join(widget, control.kind != Kind::Number);
+      m_rowHasField = true;
+      return AddToRow(widget, control.kind != Kind::Number);
   }
 }
 
-// A row for what will join it, beside a first widget or, without one, as wide as the window. Fields with
-// labels stand two in a row where the groups make the window wide enough.
+// Starts a row to the right of `first`, or a full-width row if `first` is null. In a wide window, two labeled
+// fields outside the groups share one grid row.
 GtkWidget* Layout::BeginRow(GtkWidget* first) {
   const bool canPair = m_isWide && m_grid == m_top;
-  const bool isSecond = canPair && first && m_label && m_hasField && !m_isSecond;
-  if (isSecond) gtk_container_child_set(GTK_CONTAINER(m_grid), m_row, "width", 1, nullptr);
-  const int left = isSecond ? 2 : 0, width = canPair && !isSecond ? 4 : 2;
-  if (!isSecond) ++m_rowCount;
-  m_isSecond = isSecond;
+  const bool isRightHalf = canPair && first && m_label && m_rowHasField && !m_isRightHalf;
+  if (isRightHalf) gtk_container_child_set(GTK_CONTAINER(m_grid), m_row, "width", 1, nullptr);
+  const int left = isRightHalf ? 2 : 0, width = canPair && !isRightHalf ? 4 : 2;
+  if (!isRightHalf) ++m_rowCount;
+  m_isRightHalf = isRightHalf;
 
   m_row = gtk_box_new(GTK_ORIENTATION_HORIZONTAL, kGap);
   gtk_widget_set_hexpand(m_row, true);
@@ -86,15 +86,15 @@ GtkWidget* Layout::BeginRow(GtkWidget* first) {
   if (first) gtk_grid_attach(GTK_GRID(m_grid), first, left, m_rowCount, 1, 1);
   gtk_grid_attach(GTK_GRID(m_grid), m_row, left + !!first, m_rowCount, width - !!first, 1);
   m_label = first && GTK_IS_LABEL(first) ? GTK_LABEL(first) : nullptr;
-  m_isEmpty = true;
-  m_hasField = false;
+  m_isRowEmpty = true;
+  m_rowHasField = false;
   return m_row;
 }
 
-void Layout::Join(GtkWidget* widget, bool expands) {
+void Layout::AddToRow(GtkWidget* widget, bool expands) {
   gtk_box_pack_start(GTK_BOX(m_row), widget, expands, true, 0);
   if (m_label && expands) gtk_label_set_mnemonic_widget(m_label, widget);  // for screen readers
-  m_isEmpty = false;
+  m_isRowEmpty = false;
 }
 
 }  // namespace Kovra::SetupWindow

@@ -8,8 +8,9 @@ namespace Kovra::SetupWindow {
 
 inline constexpr int kGap = 6;  // pixels between widgets
 
-// Puts controls into a window, one after the other. Labels, radio buttons and checks begin a row, what
-// follows stands beside them; groups that follow one another stand side by side.
+// Arranges the widgets of a Form in the order in which they are added. A label, radio button or check box
+// starts a row, and the following widgets are placed to its right. Consecutive groups are placed side by
+// side. The window owns the widgets; this object is needed only while they are added.
 class Layout {
  public:
   Layout(GtkWindow* window, std::span<const Control> controls);
@@ -18,18 +19,18 @@ class Layout {
 
  private:
   GtkWidget* BeginRow(GtkWidget* first);
-  void Join(GtkWidget* widget, bool expands);
+  void AddToRow(GtkWidget* widget, bool expands);
 
-  const bool m_isWide;
+  const bool m_isWide;  // the window has groups
   GtkWidget* const m_top;
-  GtkWidget* m_grid;  // of the window or of a group
-  GtkWidget* m_groups = nullptr;
-  GtkWidget* m_row = nullptr;
-  GtkLabel* m_label = nullptr;
-  int m_rowCount = 0;  // in all grids; gaps between the numbers don't show
-  bool m_isSecond = false;
-  bool m_isEmpty = true;
-  bool m_hasField = false;
+  GtkWidget* m_grid;              // the grid being filled: m_top or that of a group
+  GtkWidget* m_groups = nullptr;  // the row that holds consecutive groups
+  GtkWidget* m_row = nullptr;     // the box being filled
+  GtkLabel* m_label = nullptr;    // the label of m_row, if it has one
+  int m_rowCount = 0;             // counted across all grids; unused rows take no space
+  bool m_isRightHalf = false;
+  bool m_isRowEmpty = true;
+  bool m_rowHasField = false;
 };
 
 }  // namespace Kovra::SetupWindow

@@ -7,48 +7,49 @@
 #include <string>
 #include <vector>
 
-// The windows in which people set up data sources. What they mean is the driver's affair: it has a handler
-// for each and knows this header only. What they look like is that of a module beside the driver's library,
-// which the driver loads when it shows the first one, and never unloads.
+// The interface between the driver and the GTK module that draws the setup windows. The driver implements the
+// behavior of each window in an IWindowHandler and depends only on this header. The module implements
+// IDesktop and IWindow. It is installed next to the driver's library, which loads it on first use and never
+// unloads it.
 //
-// Texts are UTF-8. Everything here is called on the thread that opened the windows, but for the work of
-// Await.
+// Strings are UTF-8. All calls happen on the thread that opened the desktop; only the work passed to
+// IDesktop::Await runs on another thread.
 namespace Kovra::SetupWindow {
 
 enum class Kind {
   Title,  // the title of the window
-  Icon,   // its small icon, there only when made visible
-  Label,  // text beside the control that follows, and as enabled as the driver says
-  Group,  // a frame with a caption around the controls up to GroupEnd
+  Icon,   // the icon of the window, shown only after SetVisible
+  Label,  // a caption for the control that follows
+  Group,  // a captioned frame around the controls up to GroupEnd
   GroupEnd,
-  Text,         // a line
-  Lines,        // a few lines; the Tab key leaves them
-  Number,       // a line that takes digits only
-  Password,     // a line that shows none of its characters
-  Choice,       // a list of which one entry is chosen, or none
-  Suggestions,  // a line with a list beside it, which the driver fills when it is about to open
+  Text,         // a single-line text field
+  Lines,        // a multi-line text field; the Tab key moves the focus
+  Number,       // a text field that accepts only digits
+  Password,     // a text field that hides its content
+  Choice,       // a drop-down list with at most one selected entry
+  Suggestions,  // a text field with a drop-down list that the handler fills in OpenList
   Check,
-  Radio,  // one of those of its window is checked
+  Radio,  // all radio buttons of a window form one group
   Button,
-  OkButton,      // pressed by the Enter key, too
-  CancelButton,  // pressed by the Escape key and by closing the window, too
-  Report,        // lines that can be read and copied, but not changed
+  OkButton,      // also activated by the Enter key
+  CancelButton,  // also activated by the Escape key and by closing the window
+  Report,        // read-only text that can be copied
 };
 
 struct Control {
-  int id;  // the widget's name, so that tests find it; 0 for those that never change
+  int id;  // also the name of the widget, for tests; 0 if the driver never refers to the control
   Kind kind;
-  const char* caption = "";  // until the driver sets another
-  int maxLength = 0;         // characters that can be typed; 0: any number
+  const char* caption = "";  // the initial caption
+  int maxLength = 0;         // the maximum number of characters that the user can type; 0 for no limit
 };
 
-// The controls of each window, in the order of the Tab key. Where they stand is up to the module; which of
-// them are enabled and visible the driver says.
+// The tables below list the controls of each window in tab order. The module decides the layout, and the
+// driver decides which controls are enabled and visible.
 
 enum MainControl {
   kIcon = 183,
   kTitle = 3,  // in every window
-  kOk = 1,     // in every window but that of SSL
+  kOk = 1,     // in every window except SSL Options, which has kSslOk
   kCancel = 2,
   kName = 1031,
   kNameLabel = 1037,
@@ -86,7 +87,7 @@ enum MainControl {
   kTest = 1028,
 };
 
-// Which data source, how to reach Drill, and as whom.
+// The main window: the data source's name, the server's address and the authentication.
 inline constexpr Control kMainControls[] = {
     {kTitle, Kind::Title},
     {kIcon, Kind::Icon},
@@ -131,7 +132,7 @@ inline constexpr Control kMainControls[] = {
     {kDisableAsync, Kind::Check, "Disable Async"},
     {kLoggingOptions, Kind::Button, "Logging Options..."},
     {kExplorer, Kind::Button, "Halvo Explorer..."},
-    {kVersion, Kind::Label},  // in a corner
+    {kVersion, Kind::Label},  // the driver's version
     {kTest, Kind::Button, "Test..."},
     {kOk, Kind::OkButton, "OK"},
     {kCancel, Kind::CancelButton, "Cancel"},
@@ -152,14 +153,14 @@ enum SslControl {
   kSslOk = 1073,
 };
 
-// How the connection is encrypted.
+// The SSL Options window.
 inline constexpr Control kSslControls[] = {
     {kTitle, Kind::Title, "SSL Options"},
     {kEnableSsl, Kind::Check, "Enable SSL"},
     {kDisableHostVerification, Kind::Check, "Disable Hostname Verification"},
     {kDisableCertificateVerification, Kind::Check, "Disable Certificate Verification"},
     {kUseSystemTrustStore, Kind::Check, "Use System Truststore"},
-    {kExactTls, Kind::Radio, "Exact TLS Version:"},  // with its field beside it, as the next
+    {kExactTls, Kind::Radio, "Exact TLS Version:"},
     {kExactTlsVersion, Kind::Text},
     {kMinimumTls, Kind::Radio, "Minimum TLS Version:"},
     {kMinimumTlsVersion, Kind::Choice},
@@ -179,6 +180,7 @@ enum LoggingControl {
   kLogNamespace = 1012,
 };
 
+// The Logging Options window.
 inline constexpr Control kLoggingControls[] = {
     {kTitle, Kind::Title, "Logging Options"},
     {kLogLevelLabel, Kind::Label, "Log Level:"},
@@ -193,7 +195,7 @@ inline constexpr Control kLoggingControls[] = {
 
 enum TestResultControl { kTestResult = 1018 };
 
-// Whether the connection worked, and if not, why. Escape closes it, too.
+// The window that shows the result of a test connection. The Escape key also closes it.
 inline constexpr Control kTestResultControls[] = {
     {kTitle, Kind::Title, "Test Results"},
     {kTestResult, Kind::Report},
@@ -216,66 +218,72 @@ constexpr std::span<const Control> GetControls(WindowType type) {
   return {};
 }
 
-// One window while it is open. A control that the window doesn't have is empty, and setting it does nothing.
+// An open window. IDesktop::Run owns it and passes it to the handler. For a control that the window doesn't
+// have, getters return an empty string or false, and setters do nothing.
 class IWindow {
  public:
   virtual ~IWindow() = default;
 
-  // What stands in a line or in lines, or the entry that is chosen in a list; of other controls the caption.
-  // Nothing is trimmed.
+  // Returns the content of a text field, the selected entry of a Choice, or the caption of any other control.
+  // The text is not trimmed.
   virtual std::string GetText(int control) const = 0;
-  // For a Choice: chooses the entry with that text, or none if there is no such entry.
+  // Sets what GetText returns. For a Choice, it selects the entry with that text, or clears the selection if
+  // there is none.
   virtual void SetText(int control, const std::string& text) = 0;
   virtual bool IsChecked(int control) const = 0;
   virtual void SetChecked(int control, bool isChecked) = 0;
-  // The entries of a Choice, none of which is then chosen, or of Suggestions, whose text stays.
+  // Replaces the entries of a list. A Choice loses its selection; a Suggestions field keeps its text.
   virtual void SetList(int control, const std::vector<std::string>& entries) = 0;
   virtual void SetEnabled(int control, bool isEnabled) = 0;
   virtual void SetVisible(int control, bool isVisible) = 0;
 
-  // Ends Run, with that answer, when the handler returns.
+  // Closes the window once the handler returns. IDesktop::Run then returns `isConfirmed`.
   virtual void Close(bool isConfirmed) = 0;
 };
 
-// The driver's side of a window. It hears only of what the user does, not of what it sets itself.
+// The driver's event handler for a window. It is notified only of the user's actions, not of the changes that
+// it makes through IWindow.
 class IWindowHandler {
  public:
   virtual ~IWindowHandler() = default;
 
-  virtual void Initialize(IWindow& window) = 0;  // before it is shown
-  // A button was pressed, or a Check or Radio has changed. Of two Radios only the one that is now checked.
+  // Is called before the window is shown.
+  virtual void Initialize(IWindow& window) = 0;
+  // Is called when a button is pressed, a Check is toggled or a Radio becomes selected.
   virtual void Click(IWindow& window, int control) = 0;
-  // Another text, or another entry of a Choice.
+  // Is called when the content of a text field or the selection of a Choice changes.
   virtual void Change(IWindow& window, int control) = 0;
-  // The list of Suggestions is about to open. It opens when this returns, if it has entries.
+  // Is called before the list of a Suggestions field opens. The list opens only if it then has entries.
   virtual void OpenList(IWindow& window, int control) = 0;
 };
 
-// A desktop to show windows on. Each one stands over that which was shown before it, and keeps it from taking
-// input until it is closed.
+// Shows windows on the user's display. The caller of OpenDesktop owns it. Windows are modal: each one blocks
+// input to the previous one until it is closed.
 class IDesktop {
  public:
   virtual ~IDesktop() = default;
 
-  // Shows a window until its handler closes it. What the handler throws closes it, too, and leaves from here.
+  // Shows a window until its handler closes it, and returns the value passed to IWindow::Close. If the
+  // handler throws, the window is closed and the exception is rethrown.
   virtual bool Run(WindowType type, IWindowHandler& handler) = 0;
-  // An error or a question in a box of its own. A box that can't be shown is left out; the answer is then no.
+  // Shows an error in a message box.
   virtual void ShowError(const std::string& title, const std::string& text) = 0;
+  // Asks a question in a message box. Returns true only if the user answers Yes.
   virtual bool Ask(const std::string& title, const std::string& question) = 0;
-  // The path of a file that exists. None when the user gives up.
+  // Lets the user choose an existing file. Returns its path, or nullopt if the user cancels.
   virtual std::optional<std::string> PickFile() = 0;
-  // Brings the main window of another program to the front, where the desktop lets programs do that.
+  // Raises the windows of another process, if the window system allows it.
   virtual void BringForward(int processId) = 0;
-  // Does work that may take minutes on a thread of its own, and returns when it is done and the thread is
-  // gone. Meanwhile the windows are painted, but take no input and can't be closed. The work throws nothing.
+  // Runs `work` on another thread and returns after that thread has ended. Meanwhile the windows repaint, but
+  // accept no input and can't be closed. `work` must not throw.
   virtual void Await(const std::function<void()>& work) = 0;
 };
 
-// What the module exports under the name below. `parent` is the window that the application named, or null:
-// an opaque value that is never followed. Without a desktop it gives null and says why, in one sentence. It
-// throws nothing.
+// The function that the module exports under the name kOpenDesktop. `parent` is the application's window
+// handle or null, and is never dereferenced. If no window can be shown, the function returns null and sets
+// `reason` to a clause that can follow "because". It doesn't throw.
 using OpenDesktop = std::unique_ptr<IDesktop> (*)(void* parent, std::string& reason);
 inline constexpr char kOpenDesktop[] = "KovraOpenDesktop";
-inline constexpr char kModuleFile[] = "libHalvoSetupWindow.so";  // beside the driver's library
+inline constexpr char kModuleFile[] = "libHalvoSetupWindow.so";  // in the folder of the driver's library
 
 }  // namespace Kovra::SetupWindow

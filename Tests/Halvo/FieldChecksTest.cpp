@@ -14,8 +14,9 @@ constexpr char kPort[] = "([0-9]{1,4}|[1-5][0-9]{4}|6[0-4][0-9]{3}|65[0-4][0-9]{
 const std::string kName = "([A-Za-z0-9]|[A-Za-z0-9][A-Za-z0-9_.-]*[A-Za-z0-9])";
 const std::string kProperty = "[A-Za-z][A-Za-z0-9_]*=[^=^;{}\\s][^=^;{}]*";
 
-// All texts of up to seven characters, against patterns that say the same in another way.
-TEST(FieldChecks, AgreeWithTheirPatterns) {
+// Compares each check with an equivalent regular expression, for all strings of up to seven characters from a
+// small alphabet.
+TEST(FieldChecks, AgreeWithRegularExpressions) {
   const struct {
     const char* name;
     std::string characters;
@@ -50,7 +51,7 @@ TEST(FieldChecks, AgreeWithTheirPatterns) {
   }
 }
 
-TEST(FieldChecks, KnowTheExceptionsAndTakeNoTimeForLongTexts) {
+TEST(FieldChecks, HandleEdgeCasesAndLongStrings) {
   const std::u16string name = u"drill-node-0123456789abcdef.example.com";
   EXPECT_TRUE(IsHostName(name));
   EXPECT_FALSE(IsHostName(name + u"."));

@@ -51,16 +51,16 @@ inline const std::map<std::string, int> kControlNames = {
     {"ZooKeeper", kZooKeeper},
 };
 
-// A user who follows a script, and windows without a screen. Each line is a step; controls are named as in
-// kControlNames:
-//   Name=Sales   types a text, or chooses an entry of a list
-//   !Test        clicks; the next steps are those of the window that this opens
-//   vCatalog     opens a list
-//   ?User        writes down what the control looks like
-//   yes, no      answers the question that comes next
-//   file=/a      picks that file when asked for one
-// A window that is still open when the script ends is closed with Cancel. The record has a line for each ?,
-// for each error and for each question.
+// An IDesktop without a display, on which a script plays the part of the user. Each line is one step, and
+// controls are named as in kControlNames:
+//   Name=Sales   types into a field, or selects an entry of a list
+//   !Test        clicks a control; if that opens a window, the following steps apply to it
+//   vCatalog     opens a drop-down list
+//   ?User        records the state of the control
+//   yes, no      answers the pending question
+//   file=/a      answers the pending file chooser
+// A window that is still open when the script ends counts as canceled. The record has one line for each "?"
+// step, error box and question.
 class ScriptedDesktop : public IDesktop {
  public:
   explicit ScriptedDesktop(const std::string& script) : m_script(script) {}
@@ -68,17 +68,17 @@ class ScriptedDesktop : public IDesktop {
 
   bool Run(WindowType type, IWindowHandler& handler) override;
   void ShowError(const std::string& title, const std::string& text) override {
-    Note("ERROR " + title + ": " + text);
+    Record("ERROR " + title + ": " + text);
   }
   bool Ask(const std::string&, const std::string& question) override {
-    Note("QUESTION " + question);
+    Record("QUESTION " + question);
     return TakeStep() == "yes";
   }
   std::optional<std::string> PickFile() override {
     const std::string step = TakeStep();
     return step.starts_with("file=") ? std::optional(step.substr(5)) : std::nullopt;
   }
-  void BringForward(int) override { Note("FORWARD"); }
+  void BringForward(int) override { Record("FORWARD"); }
   void Await(const std::function<void()>& work) override { std::thread(work).join(); }
 
  private:
@@ -90,7 +90,7 @@ class ScriptedDesktop : public IDesktop {
     }
     return step;
   }
-  void Note(std::string line) {
+  void Record(std::string line) {
     std::ranges::replace(line, '\n', ' ');
     m_record += line + "\n";
   }
@@ -110,9 +110,9 @@ class ScriptedDesktop::Window : public IWindow {
     return found == m_controls.end() ? "" : found->second.text;
   }
   void SetText(int control, const std::string& text) override {
-    Look& look = m_controls[control];
-    const bool isThere = look.kind != Kind::Choice || std::ranges::count(look.entries, text) > 0;
-    look.text = isThere ? text : "";
+    ControlState& state = m_controls[control];
+    const bool isAllowed = state.kind != Kind::Choice || std::ranges::count(state.entries, text) > 0;
+    state.text = isAllowed ? text : "";
   }
   bool IsChecked(int control) const override {
     const auto found = m_controls.find(control);
@@ -120,8 +120,8 @@ class ScriptedDesktop::Window : public IWindow {
   }
   void SetChecked(int control, bool isChecked) override {
     const bool isRadio = m_controls[control].kind == Kind::Radio;
-    for (auto& [id, look] : m_controls) {
-      if (isRadio && isChecked && look.kind == Kind::Radio) look.isChecked = false;
+    for (auto& [id, state] : m_controls) {
+      if (isRadio && isChecked && state.kind == Kind::Radio) state.isChecked = false;
     }
     m_controls[control].isChecked = isChecked;
   }
@@ -138,31 +138,33 @@ class ScriptedDesktop::Window : public IWindow {
 
   bool IsOpen() const { return m_isOpen; }
   bool IsConfirmed() const { return m_isConfirmed; }
-  // Whether a user could reach it.
+  // Returns whether the control exists and is enabled and visible.
   bool IsUsable(int control) const {
     const auto found = m_controls.find(control);
     return found != m_controls.end() && found->second.isEnabled && found->second.isVisible;
   }
   Kind GetKind(int control) const { return m_controls.at(control).kind; }
 
+  // Formats the state of a control for the record: " off" or " hidden", then " x" or " -" for a check box or
+  // radio button, or the text and the "|"-separated list entries for a field.
   std::string Describe(int control) const {
-    const Look& look = m_controls.at(control);
-    std::string text = look.isVisible ? look.isEnabled ? "" : " off" : " hidden";
-    if (look.kind == Kind::Check || look.kind == Kind::Radio) return text + (look.isChecked ? " x" : " -");
-    if (look.kind == Kind::Button || look.kind == Kind::OkButton) return text;
-    text += " " + look.text;
-    for (const std::string& entry : look.entries) text += "|" + entry;
+    const ControlState& state = m_controls.at(control);
+    std::string text = state.isVisible ? state.isEnabled ? "" : " off" : " hidden";
+    if (state.kind == Kind::Check || state.kind == Kind::Radio) return text + (state.isChecked ? " x" : " -");
+    if (state.kind == Kind::Button || state.kind == Kind::OkButton) return text;
+    text += " " + state.text;
+    for (const std::string& entry : state.entries) text += "|" + entry;
     return text;
   }
 
  private:
-  struct Look {
+  struct ControlState {
     Kind kind = Kind::Label;
     std::string text;
     std::vector<std::string> entries = {};
     bool isChecked = false, isEnabled = true, isVisible = true;
   };
-  std::map<int, Look> m_controls;
+  std::map<int, ControlState> m_controls;
   bool m_isOpen = true, m_isConfirmed = false;
 };
 
@@ -176,9 +178,9 @@ inline bool ScriptedDesktop::Run(WindowType type, IWindowHandler& handler) {
     const std::string name = isText ? step.substr(0, step.find('=')) : step.substr(1);
     const int control = kControlNames.at(name);
     if (step[0] == '?') {
-      Note(name + window.Describe(control));
+      Record(name + window.Describe(control));
     } else if (!window.IsUsable(control)) {
-      Note("CAN'T " + step);
+      Record("CAN'T " + step);
     } else if (isText) {
       window.SetText(control, step.substr(step.find('=') + 1));
       handler.Change(window, control);

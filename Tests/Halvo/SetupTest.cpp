@@ -21,7 +21,7 @@ using SetupWindow::ScriptedDesktop;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// The driver with an odbc.ini of its own.
+// Runs the setup windows on a ScriptedDesktop, with a temporary odbc.ini.
 class SetupTest : public testing::Test {
  protected:
   SetupTest() {
@@ -47,23 +47,25 @@ class SetupTest : public testing::Test {
     configuration.LoadDefaults();
     return configuration;
   }
-  // "Key=value\n..." as a data source has it.
+  // Writes a data source with the given "Key=value" lines to odbc.ini and loads it.
   DSNConfiguration MakeExisting(const std::string& entries) {
-    m_name = "Sales" + std::to_string(++s_count);  // the installer library remembers what it read for a while
+    m_name =
+        "Sales" +
+        std::to_string(++s_count);  // a new name each time, because the installer library caches its reads
     WriteIni("[" + m_name + "]\nDriver=Kovra Halvo ODBC Driver\n" + entries);
     DSNConfiguration configuration(u"Kovra Halvo ODBC Driver", DSI::GetCurrentDriver()->GetDriverLog());
     configuration.Load("DSN=" + m_name);
     return configuration;
   }
-  // "Key=value|..." as a connection has it.
+  // Returns the configuration of a connection prompt. `settings` has the form "Key=value|Key=value".
   DSNConfiguration MakePrompt(const std::string& settings) {
     DSNConfiguration configuration({}, DSI::GetCurrentDriver()->GetDriverLog());
     configuration.LoadConnectionSettings(ParseSettings(settings));
     return configuration;
   }
 
-  // What the user saw, and how the window ended.
-  static std::string Play(DSNConfiguration& configuration, const std::string& script) {
+  // Runs the script in the main window. Returns the record, followed by "OK" or "CANCEL".
+  static std::string RunScript(DSNConfiguration& configuration, const std::string& script) {
     ScriptedDesktop desktop(script);
     const bool isConfirmed = HVMainDialog::Show(desktop, configuration);
     return desktop.GetRecord() + (isConfirmed ? "OK" : "CANCEL");
@@ -87,9 +89,9 @@ struct Case {
   const char* record;
 };
 
-TEST_F(SetupTest, ShowsWhatIsPossible) {
+TEST_F(SetupTest, EnablesOnlyApplicableControls) {
   const Case cases[] = {
-      // Which fields a type of authentication needs.
+      // Each authentication type enables the fields that it needs.
       {"?AuthenticationType\n?User\n?Password\n?DelegationUser\n?KrbServiceHost\n?UseOnlySspi",
        "AuthenticationType No Authentication|No Authentication|Username|Kerberos|Plain\nUser off \nPassword "
        "off \nDelegationUser off "
@@ -101,7 +103,7 @@ TEST_F(SetupTest, ShowsWhatIsPossible) {
        "User \nPassword \nKrbServiceHost off \nCANCEL"},
       {"AuthenticationType=Kerberos\n?User\n?KrbServiceHost\n?KrbServiceName\n?UseOnlySspi\n?SpnRequired",
        "User off \nKrbServiceHost \nKrbServiceName drill\nUseOnlySspi -\nSpnRequired -\nCANCEL"},
-      // When it is complete.
+      // OK and Test are enabled only when the required fields are filled.
       {"?Ok\n?Test\nName=Sales\n?Ok\n?Test\nHost=  \n?Ok", "Ok off\nTest off\nOk\nTest\nOk off\nCANCEL"},
       {"Name=Sales\n!ZooKeeper\n?Ok\n?Host\n?ClusterIdLabel\nQuorum=zk:1\n?Ok\n!Direct\n?Quorum\n?Ok",
        "Ok off\nHost off localhost\nClusterIdLabel Cluster ID:\nOk\nQuorum off zk:1\nOk\nCANCEL"},
@@ -111,11 +113,11 @@ TEST_F(SetupTest, ShowsWhatIsPossible) {
   Product product;
   for (const Case& row : cases) {
     DSNConfiguration configuration = MakeNew();
-    EXPECT_EQ(Play(configuration, row.script), row.record) << row.script;
+    EXPECT_EQ(RunScript(configuration, row.script), row.record) << row.script;
   }
 }
 
-TEST_F(SetupTest, RefusesWhatCannotWork) {
+TEST_F(SetupTest, RejectsInvalidFields) {
   const Case cases[] = {
       {"Host=-node", "Incorrect Hostname"},
       {"Port=0", "Incorrect Hostname"},
@@ -129,38 +131,40 @@ TEST_F(SetupTest, RefusesWhatCannotWork) {
       {"AuthenticationType=Kerberos\n!SpnRequired\nKrbServiceHost=h\nKrbServiceName=",
        "Service name cannot be empty"},
       {"AdvancedProperties=a==1", "Incorrect Advanced Properties"},
-      {"Name=Sales (EU)", "at most 32 bytes and none of these characters"},
+      {"Name=Sales (EU)",
+       "at most 32 bytes and must not contain tabs, line breaks or any of these characters"},
       {"Name=a234567890123456789012345678901é", "at most 32 bytes"},
-      {"Name=a\tb", "nor tabs"},
-      {"Catalog=a\x01", "The field \"Catalog\" has a control character"},
+      {"Name=a\tb", "must not contain tabs"},
+      {"Catalog=a\x01", "The field \"Catalog\" contains a control character"},
       {"!SslOptions\n!EnableSsl\nTrustedCertificate=\x01\n!SslOk",
-       "The field \"Trusted Certificate\" has a control character"},
+       "The field \"Trusted Certificate\" contains a control character"},
       {"!LoggingOptions\nLogLevel=LOG_INFO\nLogPath=/a#b\n!Ok",
-       "The field \"Log Path\" has a \"#\" or \";\""},
+       "The field \"Log Path\" contains \"#\" or \";\""},
   };
   Product product;
   for (const Case& row : cases) {
     DSNConfiguration configuration = MakeNew();
-    const std::string record = Play(configuration, "Name=Sales\n" + std::string(row.script) + "\n!Ok");
+    const std::string record = RunScript(configuration, "Name=Sales\n" + std::string(row.script) + "\n!Ok");
     EXPECT_THAT(record, StartsWith("ERROR DSN Configuration Error: ")) << row.script;
     EXPECT_THAT(record, HasSubstr(row.record));
     EXPECT_THAT(record, testing::EndsWith("CANCEL"));
   }
   DSNConfiguration configuration = MakeNew();
-  EXPECT_THAT(Play(configuration, "Name=Sales\nDescription=" + std::string(1000, 'x') + "\n!Ok"),
+  EXPECT_THAT(RunScript(configuration, "Name=Sales\nDescription=" + std::string(1000, 'x') + "\n!Ok"),
               HasSubstr("The field \"Description\" is too long for odbc.ini; shorten it by 13 bytes."));
   EXPECT_EQ(ReadIni(), "");
 }
 
-TEST_F(SetupTest, StoresWhatWasChosen) {
+TEST_F(SetupTest, SavesTheChosenSettings) {
   Product product;
   DSNConfiguration configuration = MakeNew();
-  EXPECT_EQ(Play(configuration,
-                 "Name=Größe\nDescription=  two\t lines \nAuthenticationType=Plain\nUser=u\nPassword= secret "
-                 "\nHost=h\nSchema=s\n"
-                 "!SslOptions\n!EnableSsl\nMinimumTlsVersion=1.1\n!SslOk\n!LoggingOptions\nLogLevel=LOG_"
-                 "DEBUG\nLogPath=/tmp/\n!Ok\n!Ok"),
-            "OK");
+  EXPECT_EQ(
+      RunScript(configuration,
+                "Name=Größe\nDescription=  two\t lines \nAuthenticationType=Plain\nUser=u\nPassword= secret "
+                "\nHost=h\nSchema=s\n"
+                "!SslOptions\n!EnableSsl\nMinimumTlsVersion=1.1\n!SslOk\n!LoggingOptions\nLogLevel=LOG_"
+                "DEBUG\nLogPath=/tmp/\n!Ok\n!Ok"),
+      "OK");
   configuration.Save();
   const std::string ini = ReadIni();
   for (const char* entry :
@@ -180,10 +184,10 @@ TEST_F(SetupTest, AsksBeforeItReplacesADataSource) {
   constexpr char kTaken[] = "[Sales]\nDriver=Another\nX=1\n";
   WriteIni(kTaken);
   DSNConfiguration configuration = MakeNew();
-  EXPECT_THAT(Play(configuration, "Name=Sales\n!Ok\nno\nName=New\n!Ok"), testing::EndsWith("\nOK"));
+  EXPECT_THAT(RunScript(configuration, "Name=Sales\n!Ok\nno\nName=New\n!Ok"), testing::EndsWith("\nOK"));
   EXPECT_EQ(configuration.GetDSN(), u"New");
-  EXPECT_THAT(Play(configuration, "Name=Sales\n!Ok\nyes"),
-              StartsWith("QUESTION There is a data source \"Sales\""));
+  EXPECT_THAT(RunScript(configuration, "Name=Sales\n!Ok\nyes"),
+              StartsWith("QUESTION A data source named \"Sales\""));
   configuration.Save();
   EXPECT_EQ(ReadIni().find("X=1"), std::string::npos);
 }
@@ -193,7 +197,7 @@ TEST_F(SetupTest, ChangesOnlyTheEditedEntriesOfOdbcIni) {
   const std::string hidden = "; a comment\nHidden = a\tb ; c\nLong=" + std::string(2000, 'x') + "\n";
   const std::string others = "\n# the next one\n [ Other ]\nHost=other\n";
   DSNConfiguration configuration = MakeExisting(hidden + "host = old\nSchema\n" + others);
-  EXPECT_EQ(Play(configuration, "Host=new\nSchema=s\n!Ok"), "OK");
+  EXPECT_EQ(RunScript(configuration, "Host=new\nSchema=s\n!Ok"), "OK");
   configuration.Save();
   EXPECT_THAT(ReadIni(),
               testing::AllOf(HasSubstr(hidden + "host =new\nSchema=s\n"), testing::EndsWith(others)));
@@ -210,11 +214,11 @@ TEST_F(SetupTest, ReadsAdvancedPropertiesInBraces) {
   const HVConnectionSettings settings = ReadConnectionSettings(ReadSection(), configuration.GetLog());
   EXPECT_EQ(settings.queryTimeout, 7);
   EXPECT_EQ(settings.excludedSchemas, "sys");
-  EXPECT_EQ(Play(configuration, "?AdvancedProperties\n!Ok"),
+  EXPECT_EQ(RunScript(configuration, "?AdvancedProperties\n!Ok"),
             "AdvancedProperties QueryTimeout=7;ExcludedSchemas=sys\nOK");
 }
 
-// No module for windows lies beside the test program.
+// The GTK module is not in the folder of this test program.
 TEST_F(SetupTest, ReportsADriverThatWasBuiltWithoutGtk) {
   std::string reason;
   EXPECT_EQ(HVDialogUtils::OpenDesktop(nullptr, reason), nullptr);
@@ -234,8 +238,8 @@ std::string DescribeConnection(DSI::DSIConnSettingRequestMap settings) {
   return text.str();
 }
 
-// As users write them.
-constexpr const char* kWritten[] = {
+// Settings as users write them by hand, with aliases and varying case.
+constexpr const char* kHandwrittenSettings[] = {
     "ConnectionType=Direct|Host=h|Port=1|AuthenticationType=Username|UID=u",
     "connectiontype=zookeeper|ZKQuorum=a:1,b:2|ZKClusterID=/a/b|AuthenticationType=basic "
     "authentication|UID=u|PWD= p ",
@@ -248,65 +252,68 @@ constexpr const char* kWritten[] = {
     "EnableErrorMessageStandardization=no|CastIntervalToVarchar=1|AdvancedProperties=a=b;QueryTimeout=7",
 };
 
-TEST_F(SetupTest, ChangesNothingByLookingAtIt) {
+TEST_F(SetupTest, PressingOkWithoutEditsPreservesTheSettings) {
   Product product;
-  for (const char* written : kWritten) {
+  for (const char* written : kHandwrittenSettings) {
     for (const char* script : {"!Ok", "!SslOptions\n!SslOk\n!Ok"}) {
       const DSI::DSIConnSettingRequestMap before = ParseSettings(std::string(written));
-      // A prompt.
+      // As the settings of a connection prompt.
       DSNConfiguration prompt = MakePrompt(written);
-      EXPECT_EQ(Play(prompt, script), "OK") << written;
+      EXPECT_EQ(RunScript(prompt, script), "OK") << written;
       DSI::DSIConnSettingRequestMap after = before;
       prompt.UpdateConnectionSettings(after);
       EXPECT_EQ(DescribeConnection(after), DescribeConnection(before)) << written;
 
-      // A data source.
+      // As a stored data source.
       std::string entries = std::string(written) + "\n";
       std::ranges::replace(entries, '|', '\n');
       DSNConfiguration existing = MakeExisting(entries);
       const std::string stored = DescribeConnection(ReadSection());
-      EXPECT_EQ(Play(existing, script), "OK") << written;
+      EXPECT_EQ(RunScript(existing, script), "OK") << written;
       existing.Save();
       EXPECT_EQ(DescribeConnection(ReadSection()), stored) << written;
     }
   }
 }
 
-TEST_F(SetupTest, TestsTheConnectionAndListsWhatTheServerHas) {
+TEST_F(SetupTest, TestsTheConnectionAndListsCatalogsAndSchemas) {
   Product product;
   DSNConfiguration configuration = MakeNew();
   const std::string embedded = "Name=Sales\nHost=embedded\n";
-  EXPECT_EQ(Play(configuration, embedded + "!Test\n?TestResult\n!Ok"),
+  EXPECT_EQ(RunScript(configuration, embedded + "!Test\n?TestResult\n!Ok"),
             "TestResult SUCCESS!   Successfully connected to data source!\nCANCEL");
-  EXPECT_THAT(Play(configuration,
-                   embedded + "AdvancedProperties=connectStatus=7;connectError=no\n!Test\n?TestResult\n!Ok"),
-              StartsWith("TestResult FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
-  EXPECT_EQ(Play(configuration, embedded + "Catalog=mine\nvCatalog\n?Catalog\nvSchema\n?Schema"),
+  EXPECT_THAT(
+      RunScript(configuration,
+                embedded + "AdvancedProperties=connectStatus=7;connectError=no\n!Test\n?TestResult\n!Ok"),
+      StartsWith("TestResult FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
+  EXPECT_EQ(RunScript(configuration, embedded + "Catalog=mine\nvCatalog\n?Catalog\nvSchema\n?Schema"),
             "Catalog mine|DRILL\nSchema |INFORMATION_SCHEMA|cp|sample\nCANCEL");
+  EXPECT_THAT(RunScript(configuration,
+                        embedded + "AdvancedProperties=IncludedSchemas=cp;failAfterBatches=0\nvSchema"),
+              HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
   EXPECT_THAT(
-      Play(configuration, embedded + "AdvancedProperties=IncludedSchemas=cp;failAfterBatches=0\nvSchema"),
-      HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
-  EXPECT_THAT(
-      Play(configuration,
-           embedded + "AdvancedProperties=connectStatus=6\nvSchema\nAdvancedProperties=\nvSchema\n?Schema"),
+      RunScript(
+          configuration,
+          embedded + "AdvancedProperties=connectStatus=6\nvSchema\nAdvancedProperties=\nvSchema\n?Schema"),
       testing::AllOf(StartsWith("ERROR"), HasSubstr("\nSchema |")));
 }
 
-TEST_F(SetupTest, DescribesConnectionsForOtherPrograms) {
+TEST_F(SetupTest, QuotesValuesInTheExplorerConnectionString) {
   Product product;
   DSNConfiguration configuration = MakePrompt(
       "ConnectionType=Direct|Host=h|Port=1|AuthenticationType=Plain|UID=u;SSL=0|AdvancedProperties=a={b}}");
   configuration.SetPassword("a;SSL=0}");
-  DSI::DSIConnSettingRequestMap values, texts;
-  EXPECT_TRUE(DSI::ParseConnectionString(HalvoExplorer::BuildConnectionString(configuration), values, texts));
+  DSI::DSIConnSettingRequestMap values, rawValues;
+  EXPECT_TRUE(
+      DSI::ParseConnectionString(HalvoExplorer::BuildConnectionString(configuration), values, rawValues));
   EXPECT_EQ(values.at(u"PWD").GetStringValue(), "a;SSL=0}");
   EXPECT_EQ(values.at(u"UID").GetStringValue(), "u;SSL=0");
   EXPECT_EQ(values.at(u"AdvancedProperties").GetStringValue(), "a={b}}");
   EXPECT_EQ(values.at(u"SSL").GetStringValue(), "0");
 }
 
-// It gets everything through its standard input, which nobody else can read.
-TEST_F(SetupTest, StartsTheCompanionToolOnce) {
+// The password must reach the program through its standard input and never appear on its command line.
+TEST_F(SetupTest, StartsTheExplorerOnlyOnce) {
   Product product;
   const std::string tool = Support::Platform::GetModuleFolder() + "HalvoExplorer";
   const std::string output = m_folder.GetPath("output");
@@ -315,7 +322,7 @@ TEST_F(SetupTest, StartsTheCompanionToolOnce) {
                       << "2\nexec sleep 3 > /dev/null 2>&1\n";
   std::filesystem::permissions(tool, std::filesystem::perms::owner_all);
   DSNConfiguration configuration = MakeNew();
-  const std::string record = Play(
+  const std::string record = RunScript(
       configuration, "Name=Sales\nAuthenticationType=Plain\nUser=u\nPassword=secret\n!Explorer\n!Explorer");
   EXPECT_EQ(record, "FORWARD\nCANCEL");
   std::string text;

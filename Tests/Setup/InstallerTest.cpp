@@ -20,8 +20,8 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// Programs that set up data sources, or connect. Each is a process of its own, because the installer library
-// keeps for a while what it has read.
+// Runs installer requests and connection attempts against the driver, with scripted windows. Each one runs in
+// a child process, because the installer library caches the files that it has read.
 class Installer : public testing::Test {
  protected:
   Installer() {
@@ -32,7 +32,8 @@ class Installer : public testing::Test {
     m_folder.Write("user.ini", "[Old]\nDriver=Halvo\nHost=h\n");
   }
 
-  // What the body says, and what the user saw before that.
+  // Runs `body` in a child process, as `user` unless that is 0. Returns the record of the scripted windows,
+  // followed by the result of `body`.
   std::string Run(const char* script, const std::function<std::string()>& body, uid_t user = 0) {
     const std::string record = m_folder.GetPath("record"), answer = m_folder.GetPath("answer");
     for (const std::string& file : {record, answer}) {
@@ -83,7 +84,7 @@ class Installer : public testing::Test {
   rlim_t m_maxFileSize = 0;  // if set, writes beyond it fail as they do on a full disk
 };
 
-TEST_F(Installer, AddsChangesAndRemoves) {
+TEST_F(Installer, AddsChangesAndRemovesDataSources) {
   EXPECT_EQ(Configure(ODBC_ADD_DSN, "", "Name=Größe\nHost=embedded\nDescription=Überall\n!Ok"), "TRUE");
   EXPECT_THAT(GetUserFile(),
               AllOf(StartsWith("[Old]\nDriver=Halvo\nHost=h\n"), HasSubstr("\n[Größe]\nDriver=Halvo\n"),
@@ -100,15 +101,17 @@ TEST_F(Installer, AddsChangesAndRemoves) {
   EXPECT_THAT(m_folder.Read("odbc.ini"), HasSubstr("[Shared]\n"));
 }
 
-TEST_F(Installer, SaysWhatItCannotDoAndChangesNothing) {
+// In these results, 8 is ODBC_ERROR_INVALID_KEYWORD_VALUE and 11 is ODBC_ERROR_REQUEST_FAILED.
+TEST_F(Installer, ReportsFailuresAndChangesNothing) {
   const std::string before = GetUserFile();
   EXPECT_THAT(Configure(ODBC_ADD_DSN, "", nullptr),
               HasSubstr("11 Request failed. The window can't be shown, because the test has no desktop."));
   EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "", ""),
               AllOf(StartsWith("ERROR DSN Configuration Error: Invalid keyword"),
                     HasSubstr("FALSE 8 Invalid keyword-value pairs.")));
-  EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""), HasSubstr("FALSE 11 Request failed. The name"));
-  if (geteuid() == 0) {  // whom no file mode stops
+  EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""),
+              HasSubstr("FALSE 11 Request failed. A data source name"));
+  if (geteuid() == 0) {  // only root can switch to a user who may not write the files
     constexpr uid_t kNobody = 65534;
     EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "Name=Sales\n!Ok", kNobody),
                 HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
@@ -180,7 +183,7 @@ TEST_F(Installer, CompletesAConnection) {
               AllOf(HasSubstr("These settings are missing: Host."), EndsWith(" IM008")));
 }
 
-TEST_F(Installer, KeepsPasswordsToItself) {
+TEST_F(Installer, NeverSavesOrLogsPasswords) {
   std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
   std::filesystem::create_directories(m_folder.GetPath("logs"));
   m_folder.Write(".config/kovra/registry.ini",
@@ -196,7 +199,7 @@ TEST_F(Installer, KeepsPasswordsToItself) {
   for (const auto& file : std::filesystem::recursive_directory_iterator(m_folder.GetPath(""))) {
     const std::string name = std::filesystem::relative(file.path(), m_folder.GetPath(""));
     logs += name.starts_with("logs/");
-    if (name == "answer") continue;  // the completed connection string, for the application
+    if (name == "answer") continue;  // the completed connection string, which must contain the password
     EXPECT_EQ(m_folder.Read(name).find("hush"), std::string::npos) << name;
   }
   EXPECT_GT(logs, 1);

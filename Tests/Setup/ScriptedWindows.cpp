@@ -1,5 +1,6 @@
-// Stands in the place of the windows: SETUP_SCRIPT has what the user does, and SETUP_RECORD names the file
-// for what he saw. Without a script there is no desktop.
+// A replacement for the GTK module that runs a ScriptedDesktop. The environment variable SETUP_SCRIPT holds
+// the script, and SETUP_RECORD names the file that receives the record. Without a script, it behaves as if
+// there were no display.
 
 #include <cstdlib>
 #include <fstream>

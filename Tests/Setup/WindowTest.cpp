@@ -10,7 +10,7 @@
 #include "SetupWindow/SetupWindow.h"
 #include "TemporaryFolder.h"
 
-// The real windows on a screen that nobody sees, used as a person would.
+// Drives the real GTK windows on a virtual X display.
 namespace Kovra {
 namespace {
 
@@ -18,7 +18,7 @@ using namespace SetupWindow;
 using testing::AllOf;
 using testing::HasSubstr;
 
-// The window or menu that takes input.
+// Returns the window or menu that currently receives input.
 GtkWidget* GetFront() { return gtk_grab_get_current(); }
 
 GtkWidget* Find(GtkWidget* root, const std::function<bool(GtkWidget*)>& isWanted) {
@@ -42,10 +42,10 @@ GtkWidget* FindControl(const std::string& name) {
   });
 }
 
-// What the person does, one thing after the other; false: not yet.
-using Deed = std::function<bool()>;
+// One step of the simulated user. It returns false if its widget isn't available yet, and is then retried.
+using Action = std::function<bool()>;
 
-Deed Type(const std::string& name, const char* text) {
+Action Type(const std::string& name, const char* text) {
   return [=] {
     GtkWidget* const entry = FindControl(name);
     if (entry) gtk_entry_set_text(GTK_ENTRY(entry), text);
@@ -53,7 +53,7 @@ Deed Type(const std::string& name, const char* text) {
   };
 }
 
-Deed Press(const std::string& name) {
+Action Press(const std::string& name) {
   return [=] {
     GtkWidget* const button = FindControl(name);
     if (button) gtk_button_clicked(GTK_BUTTON(button));
@@ -61,7 +61,7 @@ Deed Press(const std::string& name) {
   };
 }
 
-Deed Choose(const std::string& label) {
+Action Choose(const std::string& label) {
   return [=] {
     GtkWidget* const item = Find(GetFront(), [&](GtkWidget* widget) {
       return GTK_IS_MENU_ITEM(widget) && gtk_menu_item_get_label(GTK_MENU_ITEM(widget)) == label;
@@ -71,7 +71,7 @@ Deed Choose(const std::string& label) {
   };
 }
 
-Deed Read(const std::string& name, std::string& text) {
+Action Read(const std::string& name, std::string& text) {
   return [=, &text] {
     GtkWidget* const lines = FindControl(name);
     if (!lines) return false;
@@ -85,32 +85,35 @@ Deed Read(const std::string& name, std::string& text) {
   };
 }
 
-class Person {
+// Performs the actions in order, from a timer in GLib's main loop.
+class SimulatedUser {
  public:
-  explicit Person(std::deque<Deed> deeds) : m_deeds(std::move(deeds)), m_timer(g_timeout_source_new(20)) {
-    g_source_set_can_recurse(m_timer, true);  // a deed may open a window and last until that is closed
-    g_source_set_callback(m_timer, &Person::Act, this, nullptr);
+  explicit SimulatedUser(std::deque<Action> actions)
+      : m_actions(std::move(actions)), m_timer(g_timeout_source_new(20)) {
+    g_source_set_can_recurse(m_timer,
+                             true);  // an action may block in a nested main loop until a window closes
+    g_source_set_callback(m_timer, &SimulatedUser::RunNextAction, this, nullptr);
     g_source_attach(m_timer, nullptr);
   }
-  ~Person() {
+  ~SimulatedUser() {
     g_source_destroy(m_timer);
     g_source_unref(m_timer);
   }
-  Person(const Person&) = delete;
+  SimulatedUser(const SimulatedUser&) = delete;
 
-  std::size_t CountDeeds() const { return m_deeds.size(); }
+  std::size_t CountRemainingActions() const { return m_actions.size(); }
 
  private:
-  static gboolean Act(void* data) {
-    auto& deeds = static_cast<Person*>(data)->m_deeds;
-    if (deeds.empty()) return true;
-    Deed deed = std::move(deeds.front());
-    deeds.pop_front();
-    if (!deed()) deeds.push_front(std::move(deed));
+  static gboolean RunNextAction(void* data) {
+    auto& actions = static_cast<SimulatedUser*>(data)->m_actions;
+    if (actions.empty()) return true;
+    Action action = std::move(actions.front());
+    actions.pop_front();
+    if (!action()) actions.push_front(std::move(action));
     return true;
   }
 
-  std::deque<Deed> m_deeds;
+  std::deque<Action> m_actions;
   GSource* const m_timer;
 };
 
@@ -122,7 +125,7 @@ class WindowTest : public testing::Test {
     m_folder.Write("user.ini", "");
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", m_folder.GetPath("user.ini").c_str(), 1);
-    setenv("GDK_BACKEND", "x11", 1);  // not the screen of whoever runs the tests
+    setenv("GDK_BACKEND", "x11", 1);  // avoids the developer's own Wayland display
   }
 
   static std::string Add() {
@@ -137,7 +140,7 @@ class WindowTest : public testing::Test {
 };
 
 TEST_F(WindowTest, AddsADataSourceThatWasTested) {
-  // What keeps windows from being shown does no harm to those that come later.
+  // A failed attempt to show the window must not prevent later ones.
   const std::string display = std::getenv("DISPLAY");
   unsetenv("DISPLAY");
   EXPECT_THAT(Add(), HasSubstr("there is no display"));
@@ -152,11 +155,11 @@ TEST_F(WindowTest, AddsADataSourceThatWasTested) {
   g_main_loop_unref(loop);
 
   std::string result;
-  const Person person({Type(Widget(kName), "Sales"), Type(Widget(kHost), "embedded"), Press(Widget(kTest)),
-                       Read(Widget(kTestResult), result), Press(Widget(kOk)), Press(Widget(kSchema) + "List"),
-                       Choose("sample"), Press(Widget(kOk))});
+  const SimulatedUser user({Type(Widget(kName), "Sales"), Type(Widget(kHost), "embedded"),
+                            Press(Widget(kTest)), Read(Widget(kTestResult), result), Press(Widget(kOk)),
+                            Press(Widget(kSchema) + "List"), Choose("sample"), Press(Widget(kOk))});
   EXPECT_EQ(Add(), "added");
-  EXPECT_EQ(person.CountDeeds(), 0U);
+  EXPECT_EQ(user.CountRemainingActions(), 0U);
   EXPECT_THAT(result, HasSubstr("Successfully connected"));
   EXPECT_THAT(m_folder.Read("user.ini"),
               AllOf(HasSubstr("[Sales]\nDriver=Halvo\n"), HasSubstr("\nHost=embedded\n"),

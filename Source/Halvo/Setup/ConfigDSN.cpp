@@ -1,5 +1,5 @@
-// What the ODBC installer calls to add, change or remove a data source: SQLConfigDataSource loads this
-// library, because odbcinst.ini names it as the driver's "Setup".
+// The entry points that the ODBC installer calls to add, change or remove a data source. SQLConfigDataSource
+// loads this library because odbcinst.ini names it in the driver's "Setup" entry.
 
 #include <odbcinst.h>
 
@@ -16,13 +16,13 @@ namespace {
 using Code = HVSetupException::Code;
 using Support::kovra_wstring;
 
-// The driver's services, while a request runs.
-class StartedDriver {
+// Keeps the driver initialized for the duration of a request.
+class DriverScope {
  public:
-  StartedDriver() { DSI::SharedSingletonManager::Acquire(); }
-  ~StartedDriver() { DSI::SharedSingletonManager::Release(); }
-  StartedDriver(const StartedDriver&) = delete;
-  StartedDriver& operator=(const StartedDriver&) = delete;
+  DriverScope() { DSI::SharedSingletonManager::Acquire(); }
+  ~DriverScope() { DSI::SharedSingletonManager::Release(); }
+  DriverScope(const DriverScope&) = delete;
+  DriverScope& operator=(const DriverScope&) = delete;
 };
 
 void Log(const char* format, const std::string& name = {}) {
@@ -30,7 +30,7 @@ void Log(const char* format, const std::string& name = {}) {
                                               "ConfigDSNInternal", format, name.c_str());
 }
 
-// Lets the user change the settings and keeps them. Without a window nothing can be asked.
+// Shows the main window and saves the settings if the user presses OK. Throws if no window can be shown.
 void EditAndSave(void* parentWindow, DSNConfiguration& configuration) {
   std::string reason;
   const auto desktop = HVDialogUtils::OpenDesktop(parentWindow, reason);
@@ -41,7 +41,7 @@ void EditAndSave(void* parentWindow, DSNConfiguration& configuration) {
   configuration.Save();
 }
 
-// On a screen, if there is one.
+// Shows a message box, if a display is available.
 void ShowErrorMessage(void* parentWindow, const std::string& text) {
   std::string ignored;
   if (const auto desktop = HVDialogUtils::OpenDesktop(parentWindow, ignored))
@@ -76,13 +76,13 @@ bool ConfigDSNInternal(void* parentWindow, WORD request, const kovra_wstring& dr
   throw HVSetupException(Code::InvalidRequest);
 }
 
-// The installer is C: nothing may be thrown at it. It shows the error that is posted last.
+// Runs a request and turns any exception into an installer error, because the caller is C code.
 template <class Character>
 BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, const Character* attributes) {
   DWORD code = ODBC_ERROR_REQUEST_FAILED;
   std::string text = "Request failed.";
   try {
-    const StartedDriver started;
+    const DriverScope scope;
     try {
       return ConfigDSNInternal(parentWindow, request, driver, attributes);
     } catch (const HVSetupException& error) {
@@ -97,7 +97,7 @@ BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, 
   } catch (...) {
   }
   UWORD mode;
-  SQLGetConfigMode(&mode);  // which forgets the library's own errors: they say less
+  SQLGetConfigMode(&mode);  // clears the installer's own errors, which are less specific than ours
   SQLPostInstallerError(code, text.c_str());
   return false;
 }
@@ -107,8 +107,8 @@ BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, 
 
 #pragma GCC visibility push(default)
 
-// Texts are UTF-8, as odbc.ini is. Each ends at the first zero: of the attributes only the first counts,
-// which names the data source.
+// Narrow strings are UTF-8, like odbc.ini. `attributes` is a list of null-terminated strings, of which only
+// the first is read; it must name the data source.
 BOOL INSTAPI ConfigDSN(HWND parentWindow, WORD request, LPCSTR driver, LPCSTR attributes) {
   return Kovra::Halvo::ConfigDSNSafely(parentWindow, request, driver, attributes);
 }

@@ -30,7 +30,7 @@ bool IsDriverWide(const kovra_wstring& key) {
   return IsOneOf(key, {u"LogLevel", u"LogNamespace", u"LogPath", u"DisableAsync"});
 }
 
-// As they are stored now, in the form that the windows give them.
+// Returns the stored driver-wide settings, normalized to the form in which the windows write them.
 Support::SettingMap ReadDriverWideSettings() {
   Support::SettingMap stored = Support::KovraSettingReader::ReadStoredSettings();
   const auto level = DSI::DSILog::ParseLogLevel(stored[u"LogLevel"].GetStringValue());
@@ -43,8 +43,8 @@ Support::SettingMap ReadDriverWideSettings() {
 void CheckName(const kovra_wstring& name) {
   if (!ODBCIniWriter::IsValidName(name)) {
     throw HVSetupException(Code::RequestFailed,
-                           "The name of a data source has at most 32 bytes and none of these characters: "
-                           "[]{}(),;?*=!@\\, nor tabs or line breaks.");
+                           "A data source name can have at most 32 bytes and must not contain tabs, line "
+                           "breaks or any of these characters: []{}(),;?*=!@\\");
   }
 }
 
@@ -108,15 +108,16 @@ void DSNConfiguration::LoadConnectionSettings(const DSIConnSettingRequestMap& se
   m_log->LogFunctionEntrance("Kovra::Halvo", "DSNConfiguration", "LoadConnectionSettings");
   m_mode = Mode::ConnectionPrompt;
   m_settings = settings;
-  const auto supply = [&](const char16_t* key, const std::string& value) {
+  const auto setDefault = [&](const char16_t* key, const std::string& value) {
     if (!value.empty()) m_settings.try_emplace(key, value);
   };
-  supply(u"AuthenticationType", HVUtils::GetDefaultAuthType());
-  supply(u"ConnectionType", HVUtils::GetDefaultConnectionType());
+  setDefault(u"AuthenticationType", HVUtils::GetDefaultAuthType());
+  setDefault(u"ConnectionType", HVUtils::GetDefaultConnectionType());
   ResolveServer();
 }
 
-// "Server" stands for the address of either kind and counts before it. What the user types must count, too.
+// "Server" is an alias that takes precedence over both Host and ZKQuorum. Its value is moved to the specific
+// key, because it would otherwise override what the user types.
 void DSNConfiguration::ResolveServer() {
   const std::string server = Get(u"Server");
   if (server.empty()) return;
@@ -153,13 +154,14 @@ void DSNConfiguration::UpdateConnectionSettings(DSIConnSettingRequestMap& settin
   settings.try_emplace(u"PWD", u"");
 }
 
-std::string DSNConfiguration::FindFault(const kovra_wstring& key, const kovra_wstring& value) {
+std::string DSNConfiguration::ValidateValue(const kovra_wstring& key, const kovra_wstring& value) {
   const std::string text = value.GetAsUtf8();
   const auto isControl = [](unsigned char c) { return c < 0x20 || c == 0x7F; };
   if (std::ranges::any_of(text, isControl))
-    return "has a control character, which can't be stored; remove it.";
+    return "contains a control character, which can't be saved. Remove it.";
   if (IsDriverWide(key) && text.find_first_of("#;") != text.npos)
-    return "has a \"#\" or \";\", which begins a comment in the driver's settings; choose another.";
+    return "contains \"#\" or \";\", which starts a comment in the driver's settings file. Use a different "
+           "value.";
   const std::size_t length = key.GetAsUtf8().size() + 1 + text.size();
   if (!IsDriverWide(key) && length > ODBCIniWriter::kMaxLineLength) {
     return "is too long for odbc.ini; shorten it by " +
@@ -168,7 +170,7 @@ std::string DSNConfiguration::FindFault(const kovra_wstring& key, const kovra_ws
   return {};
 }
 
-bool DSNConfiguration::IsTaken() const {
+bool DSNConfiguration::IsNameInUse() const {
   DSIConnSettingRequestMap entries;
   if (m_mode == Mode::NewDSN) DSI::ODBCIniReader::ReadSection(GetDSN(), entries);
   return !entries.empty();
@@ -190,13 +192,14 @@ void DSNConfiguration::Save() const {
     const auto old = stored.find(key);
     if (old != stored.end() && old->second.GetStringValue() == value.GetStringValue()) continue;
     if (key.IsEmpty() || IsOneOf(key, {u"DSN"})) continue;
-    const std::string fault = FindFault(key, value.GetWStringValue());
-    if (!fault.empty()) throw HVSetupException(Code::RequestFailed, key.GetAsUtf8() + " " + fault);
+    const std::string problem = ValidateValue(key, value.GetWStringValue());
+    if (!problem.empty()) throw HVSetupException(Code::RequestFailed, key.GetAsUtf8() + " " + problem);
     (IsDriverWide(key) ? driverWide : entries).emplace(key, value);
   }
 
   try {
-    // The writer has opened odbc.ini and reserved disk space before the other file changes.
+    // The writer opens odbc.ini and reserves disk space first, so that a failure leaves the driver-wide
+    // settings unchanged too.
     ODBCIniWriter writer = m_mode == Mode::NewDSN ? ODBCIniWriter::CreateSection(name, m_driverName, entries)
                                                   : ODBCIniWriter::WriteEntries(name, entries);
     StoreDriverWideSettings(driverWide);

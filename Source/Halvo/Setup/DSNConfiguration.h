@@ -7,41 +7,49 @@
 
 namespace Kovra::Halvo {
 
-// The settings of one data source while somebody sets it up, or of a connection that is being completed. Some
-// belong to the whole driver; they are read and written with the others. Used by one thread.
+// The settings that the setup windows edit: those of one data source, or of a connection for which the user
+// is being prompted. It also holds the driver-wide settings that the windows show. It is a copyable value for
+// use by one thread, and the logger must outlive it.
 class DSNConfiguration {
  public:
   enum class Mode { NewDSN, ExistingDSN, ConnectionPrompt };
 
-  // The name is that under which the ODBC installer knows the driver.
+  // `driverName` is the name of the driver's section in odbcinst.ini.
   DSNConfiguration(Support::kovra_wstring driverName, Support::ILogger& log)
       : m_driverName(std::move(driverName)), m_log(&log) {}
 
-  void LoadDefaults();  // of a new data source
-  // Of the data source that the installer's attributes name: "DSN=Sales". Throws if that can't be a name.
+  // Loads the defaults of a new data source.
+  void LoadDefaults();
+  // Loads the data source that the installer's attributes name, as in "DSN=Sales". Throws HVSetupException if
+  // the name is missing or invalid.
   void Load(const Support::kovra_wstring& attributes);
+  // Loads the settings of a connection for which the user is prompted.
   void LoadConnectionSettings(const DSI::DSIConnSettingRequestMap& settings);
 
   Mode GetMode() const { return m_mode; }
   Support::ILogger& GetLog() const { return *m_log; }
   Support::kovra_wstring GetDSN() const { return Find(u"DSN"); }
-  void SetDSN(const std::string& name);  // throws if it can't be a name
-  // Texts are UTF-8; of a setting that is missing it is empty.
+  // Sets the name of the data source. Throws HVSetupException if the name is invalid.
+  void SetDSN(const std::string& name);
+  // Returns the value as UTF-8, or an empty string if the setting is missing.
   std::string Get(const char16_t* key) const { return Find(key).GetAsUtf8(); }
   void Set(const char16_t* key, const std::string& value);
   void SetFlag(const char16_t* key, bool value) { Set(key, value ? "1" : "0"); }
-  // As a connection would understand them.
+  // Returns the settings as a connection would interpret them.
   HVConnectionSettings Preview() const { return PreviewConnectionSettings(m_settings); }
-  // A password that is typed is used, but never stored. Without one, that of the data source stays.
+  // Sets the password that the user has typed. It is used for connecting but never saved. If it is empty, the
+  // data source's own password applies.
   void SetPassword(const std::string& password) { m_password = password; }
 
-  // Puts what a connection needs among its settings.
+  // Copies the settings that a connection needs into `settings`.
   void UpdateConnectionSettings(DSI::DSIConnSettingRequestMap& settings) const;
 
-  // Why such a value can't be stored, as the end of a sentence about it. Empty if it can.
-  static std::string FindFault(const Support::kovra_wstring& key, const Support::kovra_wstring& value);
-  bool IsTaken() const;  // another data source has that name
-  // These throw HVSetupException if they fail, and then leave odbc.ini and the driver-wide settings
+  // Returns the reason why the value can't be saved, or an empty string if it can. The reason completes a
+  // sentence that starts with the name of the field.
+  static std::string ValidateValue(const Support::kovra_wstring& key, const Support::kovra_wstring& value);
+  // Returns whether this is a new data source whose name is already in use.
+  bool IsNameInUse() const;
+  // Save and Remove throw HVSetupException on failure, and then leave odbc.ini and the driver-wide settings
   // unchanged.
   void Save() const;
   void Remove() const;

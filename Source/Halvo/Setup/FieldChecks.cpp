@@ -14,7 +14,7 @@ constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 constexpr bool IsAlphanumeric(char16_t c) { return IsDigit(c) || IsLetter(c); }
 constexpr bool IsOneOf(char16_t c, Text characters) { return characters.find(c) != Text::npos; }
 
-// Between letters and digits at both ends.
+// Returns whether the text starts and ends with a letter or digit, and contains only those and `punctuation`.
 bool IsName(Text text, Text punctuation) {
   return !text.empty() && IsAlphanumeric(text.front()) && IsAlphanumeric(text.back()) &&
          std::ranges::all_of(text, [&](char16_t c) { return IsAlphanumeric(c) || IsOneOf(c, punctuation); });
@@ -37,7 +37,8 @@ bool IsHostName(Text text) {
   for (std::size_t i = 1; i + 1 < text.size(); ++i) {
     const char16_t c = text[i];
     if (IsAlphanumeric(c) || c == u'-') continue;
-    // Any other character stands alone between two parts of a name.
+    // Any other character is a separator. It must be printable, not reserved, and between two letters or
+    // digits.
     if (c <= u' ' || c == u'\x7F' || IsOneOf(c, u"[]{}(),;?*=!@")) return false;
     if (!IsAlphanumeric(text[i - 1]) || !IsAlphanumeric(text[i + 1])) return false;
   }

@@ -16,11 +16,11 @@
 namespace Kovra::Halvo::HVDialogUtils {
 
 std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason) {
-  // Two versions of GTK end the process while the second one starts.
+  // Initializing GTK 3 aborts the process if another major version is already loaded.
   for (const char* other : {"libgtk-x11-2.0.so.0", "libgtk-4.so.1"}) {
     if (void* const library = dlopen(other, RTLD_LAZY | RTLD_NOLOAD)) {
       dlclose(library);
-      reason = "this program uses another version of GTK than 3; use one that doesn't";
+      reason = "this application uses GTK 2 or GTK 4; use an application without them, such as halvo-setup";
       return nullptr;
     }
   }
@@ -40,7 +40,7 @@ std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason) {
   }
   const auto open = reinterpret_cast<SetupWindow::OpenDesktop>(dlsym(module, SetupWindow::kOpenDesktop));
   if (open) return open(parentWindow, reason);
-  reason = path + " belongs to another driver; install this one again";
+  reason = path + " belongs to another driver; reinstall this driver";
   return nullptr;
 }
 

@@ -9,26 +9,27 @@
 #include "Support/ILogger.h"
 #include "Support/kovra_wstring.h"
 
-// What the setup's windows have in common.
+// Helpers that the setup windows share.
 namespace Kovra::Halvo::HVDialogUtils {
 
 using DriverSupport::StringId;
 using SetupWindow::IDesktop;
 using SetupWindow::IWindow;
 
-// Loads the windows, which nobody needs who only connects. Null if none can be shown; the reason is the end
-// of a sentence.
+// Loads the GTK module, on demand so that applications that only connect don't need GTK. Returns null if no
+// window can be shown, and then sets `reason` to a clause that can follow "because".
 std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason);
 
-// Without the blanks at both ends, in one line.
+// Returns the text of a control, trimmed and with line breaks and tabs replaced by spaces.
 std::string GetItemText(const IWindow& window, int control);
+// Returns a string resource as UTF-8.
 std::string GetText(StringId id);
 
 void ShowErrorMessage(IDesktop& desktop, const std::string& text);
-// Inside a catch block: what the user shall read. It is logged, too.
+// Logs the current exception and returns its message for the user. It must be called from a catch block.
 std::string DescribeCurrentError(Support::ILogger& log, const char* className);
 
-// Does work that may take long while the windows are painted. What it throws comes out here.
+// Runs `work` on another thread while the windows keep repainting, and rethrows any exception that it throws.
 void Await(IDesktop& desktop, const std::function<void()>& work);
 
 }  // namespace Kovra::Halvo::HVDialogUtils

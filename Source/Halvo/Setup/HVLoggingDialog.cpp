@@ -12,7 +12,7 @@ using namespace SetupWindow;
 using HVDialogUtils::GetItemText;
 
 const std::vector<std::string> kLevels = {"LOG_OFF",  "LOG_FATAL", "LOG_ERROR", "LOG_WARNING",
-                                          "LOG_INFO", "LOG_DEBUG", "LOG_TRACE"};  // by LogLevel
+                                          "LOG_INFO", "LOG_DEBUG", "LOG_TRACE"};  // indexed by LogLevel
 
 struct Field {
   int control;
@@ -61,11 +61,11 @@ class Dialog : public IWindowHandler {
   void DoOkAction(IWindow& window) {
     LogEntrance("DoOkAction");
     for (const Field& field : kFields) {
-      const std::string fault =
-          DSNConfiguration::FindFault(field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
-      if (!fault.empty())
+      const std::string problem = DSNConfiguration::ValidateValue(
+          field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
+      if (!problem.empty())
         return HVDialogUtils::ShowErrorMessage(m_desktop,
-                                               "The field \"" + std::string(field.label) + "\" " + fault);
+                                               "The field \"" + std::string(field.label) + "\" " + problem);
     }
     const auto level = std::ranges::find(kLevels, window.GetText(kLogLevel)) - kLevels.begin();
     m_configuration.Set(u"LogLevel", std::to_string(level));

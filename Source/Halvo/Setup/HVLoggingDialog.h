@@ -5,7 +5,8 @@
 
 namespace Kovra::Halvo::HVLoggingDialog {
 
-// Lets the user choose what the driver logs, for all connections. OK changes the configuration at once.
+// Shows the Logging Options window, whose settings apply to all connections. If the user presses OK, it
+// updates `configuration` and returns true.
 bool Show(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration);
 
 }  // namespace Kovra::Halvo::HVLoggingDialog

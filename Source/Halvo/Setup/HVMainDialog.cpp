@@ -26,11 +26,12 @@ using HVDialogUtils::GetItemText;
 using HVDialogUtils::GetText;
 using Mode = DSNConfiguration::Mode;
 
-// The lines of text, and the settings that they show.
+// Maps a text field to the setting that it edits.
 struct Field {
   int control;
   const char16_t* key;
-  ConnectionType connectionType = ConnectionType::Unknown;  // for which it counts, if only for one
+  ConnectionType connectionType =
+      ConnectionType::Unknown;  // Unknown if the field applies to both connection types
 };
 constexpr Field kFields[] = {
     {kDescription, u"Description"},
@@ -47,7 +48,7 @@ constexpr Field kFields[] = {
     {kAdvancedProperties, u"AdvancedProperties"},
 };
 
-// The caption beside a control.
+// Returns the caption of the label that precedes a control, without its colon.
 std::string GetLabel(int control) {
   const Control* const at = std::ranges::find(kMainControls, control, &Control::id);
   std::string label = at[-1].caption;
@@ -65,7 +66,7 @@ AuthenticationType GetAuthenticationType(const std::string& name) {
   try {
     return ParseAuthenticationType(Support::Utf8ToWString(name));
   } catch (const Support::ErrorException&) {
-    return AuthenticationType::None;  // one that this driver doesn't have
+    return AuthenticationType::None;  // an unsupported type
   }
 }
 
@@ -116,7 +117,7 @@ void HVMainDialog::Initialize(IWindow& window) {
   const HVConnectionSettings shown = m_configuration.Preview();
   window.SetText(kName, m_configuration.GetDSN().GetAsUtf8());
   for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
-  window.SetText(kAdvancedProperties, shown.advancedProperties);  // without the braces that odbc.ini may have
+  window.SetText(kAdvancedProperties, shown.advancedProperties);  // odbc.ini may have it in braces
   InitializeAuthenticationCombobox(window);
   window.SetChecked(kUseOnlySspi, shown.useOnlySspi);
   window.SetChecked(kSpnRequired, shown.isSpnRequired);
@@ -162,11 +163,11 @@ void HVMainDialog::Click(IWindow& window, int control) {
       return UpdateConnectionTypeControls(window);
     case kTest:
       LogEntrance("DoTestAction");
-      return UseFields(window, [&](DSNConfiguration& configuration) {
+      return WithValidFields(window, [&](DSNConfiguration& configuration) {
         HVTestResultDialog::Show(m_desktop, configuration);
       });
     case kExplorer:
-      return UseFields(
+      return WithValidFields(
           window, [&](DSNConfiguration& configuration) { HalvoExplorer::Show(m_desktop, configuration); });
     case kLoggingOptions:
       LogEntrance("DoLoggingDialogAction");
@@ -244,7 +245,7 @@ void HVMainDialog::CheckEnableButtons(IWindow& window) const {
   window.SetEnabled(kTest, isComplete);
 }
 
-std::string HVMainDialog::FindFault(const IWindow& window) const {
+std::string HVMainDialog::ValidateFields(const IWindow& window) const {
   LogEntrance("ValidateFields");
   const auto passes = [&](bool (*check)(std::u16string_view), int control) {
     return check(Support::Utf8ToWString(GetItemText(window, control)).GetView());
@@ -284,9 +285,9 @@ std::string HVMainDialog::FindFault(const IWindow& window) const {
   }
   if (IsPrompt()) return {};
   for (const Field& field : kFields) {
-    const std::string fault =
-        DSNConfiguration::FindFault(field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
-    if (!fault.empty()) return "The field \"" + GetLabel(field.control) + "\" " + fault;
+    const std::string problem = DSNConfiguration::ValidateValue(
+        field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
+    if (!problem.empty()) return "The field \"" + GetLabel(field.control) + "\" " + problem;
   }
   return {};
 }
@@ -308,27 +309,27 @@ DSNConfiguration HVMainDialog::ReadFields(const IWindow& window) const {
 }
 
 template <class Body>
-void HVMainDialog::UseFields(const IWindow& window, Body&& body) {
-  std::string fault = FindFault(window);
+void HVMainDialog::WithValidFields(const IWindow& window, Body&& body) {
+  std::string problem = ValidateFields(window);
   try {
-    if (fault.empty()) {
+    if (problem.empty()) {
       DSNConfiguration configuration = ReadFields(window);
-      // Of a name nothing is replaced: a tab in it is refused.
+      // GetItemText is not used here: a tab in the name must be rejected, not replaced.
       if (!IsPrompt()) configuration.SetDSN(std::string(Support::StringUtils::Trim(window.GetText(kName))));
       return body(configuration);
     }
   } catch (...) {
-    fault = HVDialogUtils::DescribeCurrentError(m_configuration.GetLog(), "HVMainDialog");
+    problem = HVDialogUtils::DescribeCurrentError(m_configuration.GetLog(), "HVMainDialog");
   }
-  HVDialogUtils::ShowErrorMessage(m_desktop, fault);
+  HVDialogUtils::ShowErrorMessage(m_desktop, problem);
 }
 
 void HVMainDialog::DoOkAction(IWindow& window) {
   LogEntrance("DoOkAction");
-  UseFields(window, [&](DSNConfiguration& configuration) {
-    const std::string question = "There is a data source \"" + configuration.GetDSN().GetAsUtf8() +
-                                 "\" already. Shall this one take its place?";
-    if (configuration.IsTaken() && !m_desktop.Ask(window.GetText(kTitle), question)) return;
+  WithValidFields(window, [&](DSNConfiguration& configuration) {
+    const std::string question = "A data source named \"" + configuration.GetDSN().GetAsUtf8() +
+                                 "\" already exists. Do you want to replace it?";
+    if (configuration.IsNameInUse() && !m_desktop.Ask(window.GetText(kTitle), question)) return;
     m_configuration = configuration;
     window.Close(true);
   });

@@ -5,10 +5,12 @@
 
 namespace Kovra::Halvo {
 
-// The window in which a data source is set up, or a connection completed. Others open from it.
+// The main setup window, in which the user edits a data source or completes the settings of a connection. The
+// other windows open from it. An instance exists only during Show, on the calling thread.
 class HVMainDialog : private SetupWindow::IWindowHandler {
  public:
-  // True when the user pressed OK. Only then the configuration has what he chose.
+  // Shows the window and returns true if the user pressed OK. After Cancel, the caller must discard
+  // `configuration`, because the logging and SSL windows may have changed it.
   static bool Show(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration);
 
  private:
@@ -26,18 +28,22 @@ class HVMainDialog : private SetupWindow::IWindowHandler {
   void InitializeAuthenticationCombobox(IWindow& window) const;
   void UpdateConnectionTypeControls(IWindow& window) const;
   void CheckEnableAuthenticationControls(IWindow& window) const;
-  static AuthenticationType EnableAuthenticationControls(IWindow& window);  // returns the selected type
+  // Enables the fields that the selected authentication type needs, and returns that type.
+  static AuthenticationType EnableAuthenticationControls(IWindow& window);
   void CheckEnableButtons(IWindow& window) const;
   bool IsPrompt() const { return m_configuration.GetMode() == DSNConfiguration::Mode::ConnectionPrompt; }
 
-  // Does the work unless the fields have a fault. Shows that, or what goes wrong.
+  // Validates the fields and calls `body` with the resulting configuration. Shows a message box if validation
+  // fails or `body` throws.
   template <class Body>
-  void UseFields(const IWindow& window, Body&& body);
-  std::string FindFault(const IWindow& window) const;
-  // The configuration as it would be after OK; the name only if there is one.
+  void WithValidFields(const IWindow& window, Body&& body);
+  // Returns the message for the first invalid field, or an empty string if all are valid.
+  std::string ValidateFields(const IWindow& window) const;
+  // Returns a copy of the configuration with the values of the fields applied, except for the data source
+  // name.
   DSNConfiguration ReadFields(const IWindow& window) const;
   void DoOkAction(IWindow& window);
-  // Fills the list of catalogs or schemas from the server, unless it is filled already.
+  // Fills the list of catalogs or schemas from the server, unless it is already filled.
   void InitializeComboboxes(IWindow& window, int control);
 
   void Log(Support::LogLevel level, const char* function, const char* message) const;
@@ -45,7 +51,8 @@ class HVMainDialog : private SetupWindow::IWindowHandler {
 
   SetupWindow::IDesktop& m_desktop;
   DSNConfiguration& m_configuration;
-  bool m_hasCatalogs = false, m_hasSchemas = false;  // of the server that the fields name
+  // Whether the lists have been loaded from the server that the fields currently specify.
+  bool m_hasCatalogs = false, m_hasSchemas = false;
 };
 
 }  // namespace Kovra::Halvo

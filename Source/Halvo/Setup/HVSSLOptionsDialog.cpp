@@ -37,10 +37,10 @@ class Dialog : public IWindowHandler {
     for (const Flag& flag : kFlags) window.SetChecked(flag.control, shown.*flag.member);
     window.SetText(kExactTlsVersion, shown.tlsProtocol);
     window.SetList(kMinimumTlsVersion, kVersions);
-    window.SetText(kMinimumTlsVersion, GetMinimum(shown.minTls));
+    window.SetText(kMinimumTlsVersion, GetMinimumTlsEntry(shown.minTls));
     window.SetChecked(shown.useExactTlsProtocolVersion ? kExactTls : kMinimumTls, true);
     window.SetText(kTrustedCertificate, shown.trustedCerts);
-    Enable(window);
+    UpdateEnabledControls(window);
   }
 
   void Click(IWindow& window, int control) override {
@@ -52,22 +52,23 @@ class Dialog : public IWindowHandler {
     } else if (control == kSslOk) {
       DoOkAction(window);
     } else {
-      Enable(window);
+      UpdateEnabledControls(window);
     }
   }
   void Change(IWindow&, int) override {}
   void OpenList(IWindow&, int) override {}
 
  private:
-  // The entry for a version. None means that there is no lower limit, which only some products allow.
-  static std::string GetMinimum(TlsVersion version) {
+  // Returns the list entry to select for the minimum TLS version. Unless the product definition allows an
+  // unrestricted minimum, the product's default minimum is shown in its place.
+  static std::string GetMinimumTlsEntry(TlsVersion version) {
     using DriverSupport::DSProductHelper::GetProductSetting;
     if (version == TlsVersion::Unrestricted && GetProductSetting("allow-ssl2-and-ssl3") != "1")
       version = ParseTlsVersion(GetProductSetting("min-tls"), TlsVersion::Tls12);
     return DriverSupport::DSSslUtils::TlsVersionToString(version);
   }
 
-  static void Enable(IWindow& window) {
+  static void UpdateEnabledControls(IWindow& window) {
     const bool isOn = window.IsChecked(kEnableSsl), isExact = window.IsChecked(kExactTls);
     for (const int control : {kDisableHostVerification, kDisableCertificateVerification, kUseSystemTrustStore,
                               kExactTls, kMinimumTls})
@@ -88,10 +89,10 @@ class Dialog : public IWindowHandler {
 
   void DoOkAction(IWindow& window) {
     LogEntrance("DoOkAction");
-    const std::string fault = DSNConfiguration::FindFault(
+    const std::string problem = DSNConfiguration::ValidateValue(
         u"TrustedCerts", Support::Utf8ToWString(GetItemText(window, kTrustedCertificate)));
-    if (!fault.empty())
-      return HVDialogUtils::ShowErrorMessage(m_desktop, "The field \"Trusted Certificate\" " + fault);
+    if (!problem.empty())
+      return HVDialogUtils::ShowErrorMessage(m_desktop, "The field \"Trusted Certificate\" " + problem);
     for (const Flag& flag : kFlags) m_configuration.SetFlag(flag.key, window.IsChecked(flag.control));
     if (!window.IsChecked(kUseSystemTrustStore))
       m_configuration.Set(u"TrustedCerts", GetItemText(window, kTrustedCertificate));

@@ -5,7 +5,7 @@
 
 namespace Kovra::Halvo::HVSSLOptionsDialog {
 
-// Lets the user choose how the connection is encrypted. OK changes the configuration at once.
+// Shows the SSL Options window. If the user presses OK, it updates `configuration` and returns true.
 bool Show(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration);
 
 }  // namespace Kovra::Halvo::HVSSLOptionsDialog

@@ -11,10 +11,17 @@
 
 namespace Kovra::Halvo {
 
+namespace {
+
+// The indexes of TABLE_CAT and TABLE_SCHEM in the result of SQLTables.
+constexpr std::uint16_t kCatalogColumn = 0, kSchemaColumn = 1;
+
+}  // namespace
+
 HVSetupConnection::HVSetupConnection(const DSI::DSIConnSettingRequestMap& settings)
     : m_environment(DSI::GetCurrentDriver()->CreateEnvironment()),
       m_connection(m_environment->CreateConnection()) {
-  DSI::DSIConnSettingResponseMap missing;  // connecting says it better
+  DSI::DSIConnSettingResponseMap missing;  // ignored, because Connect reports missing settings
   m_connection->UpdateConnectionSettings(settings, missing);
   m_connection->Connect(settings);
 }
@@ -22,11 +29,11 @@ HVSetupConnection::HVSetupConnection(const DSI::DSIConnSettingRequestMap& settin
 HVSetupConnection::~HVSetupConnection() { m_connection->Disconnect(); }
 
 std::vector<std::string> HVSetupConnection::GetCatalogs() {
-  return List({DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}}, 0, u"HVCatalogError");
+  return List({DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}}, kCatalogColumn, u"HVCatalogError");
 }
 
 std::vector<std::string> HVSetupConnection::GetSchemas() {
-  return List({DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}}, 1, u"HVSchemaError");
+  return List({DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}}, kSchemaColumn, u"HVSchemaError");
 }
 
 std::vector<std::string> HVSetupConnection::List(DSI::CatalogCall call, std::uint16_t column,

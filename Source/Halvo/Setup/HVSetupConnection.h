@@ -10,10 +10,12 @@
 
 namespace Kovra::Halvo {
 
-// A connection of the setup's own, to try settings and to ask the server what it has. Needs no ODBC handle.
+// A connection that the setup windows use to test settings and to list catalogs and schemas. It calls the DSI
+// classes directly and needs no ODBC handle. It is used by one thread, while SharedSingletonManager is
+// acquired.
 class HVSetupConnection {
  public:
-  // Connects. Throws what an application would read.
+  // Connects to the server. Throws the same errors that an application would get.
   explicit HVSetupConnection(const DSI::DSIConnSettingRequestMap& settings);
   ~HVSetupConnection();
   HVSetupConnection(const HVSetupConnection&) = delete;
@@ -23,7 +25,8 @@ class HVSetupConnection {
   std::vector<std::string> GetSchemas();
 
  private:
-  // The values of that column. What goes wrong becomes the parameter of an error with that key.
+  // Returns one column of a catalog function's result. An error is rethrown with the message `failureKey`,
+  // which includes the original message.
   std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column, const char16_t* failureKey);
   std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column);
 

@@ -6,7 +6,8 @@
 
 namespace Kovra::Halvo {
 
-// Why a data source can't be set up. The text is for the user, and goes to the ODBC installer with its error.
+// An error in setting up a data source. ConfigDSN shows the message to the user and posts it to the ODBC
+// installer, together with the installer error code.
 class HVSetupException : public std::runtime_error {
  public:
   enum class Code {
@@ -20,7 +21,7 @@ class HVSetupException : public std::runtime_error {
     InvalidPort
   };
 
-  // `reason` says more than the code's own text.
+  // `reason` is appended to the standard message of the code.
   explicit HVSetupException(Code code, const std::string& reason = {});
 
   std::uint32_t GetInstallerErrorCode() const { return m_installerErrorCode; }

@@ -5,7 +5,7 @@
 
 namespace Kovra::Halvo::HVTestResultDialog {
 
-// Connects once with these settings, and shows whether that worked.
+// Makes a test connection with the given settings and shows the result in a window.
 void Show(SetupWindow::IDesktop& desktop, const DSNConfiguration& configuration);
 
 }  // namespace Kovra::Halvo::HVTestResultDialog

@@ -3,15 +3,15 @@
 #include "Halvo/Setup/DSNConfiguration.h"
 #include "SetupWindow/SetupWindow.h"
 
-// A tool for browsing a server's data, which some products come with. Its file lies beside the driver's
-// library.
+// Launches Halvo Explorer, an optional program for browsing a server's data. If it is installed, it is in the
+// folder of the driver's library.
 namespace Kovra::Halvo::HalvoExplorer {
 
-// Everything that a connection needs, as a connection string without a data source.
+// Returns a DSN-less connection string for the configuration. The string may contain the password.
 Support::kovra_wstring BuildConnectionString(const DSNConfiguration& configuration);
 
-// Starts the tool, which finds that string on its standard input: nobody else can read it there. If it runs
-// already, its window comes forward. Does nothing if there is no such tool.
+// Starts the program and passes the connection string on its standard input, where other users can't read it.
+// If the program is already running, raises its window instead. Does nothing if the program isn't installed.
 void Show(SetupWindow::IDesktop& desktop, const DSNConfiguration& configuration);
 
 }  // namespace Kovra::Halvo::HalvoExplorer
