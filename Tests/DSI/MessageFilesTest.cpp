@@ -17,23 +17,31 @@ namespace Kovra::DSI {
 namespace {
 
 namespace fs = std::filesystem;
+using Support::COMPONENT_DRIVER_SUPPORT;
+using Support::COMPONENT_DSI;
+using Support::COMPONENT_ODBC;
+using Support::COMPONENT_PRODUCT;
+using Support::COMPONENT_SUPPORT;
 
-// The component of a message key: that of its layer, unless the code names another or makes an exception that
-// belongs to one.
-const std::map<std::string, std::int32_t> kLayers = {
-    {"Support", 3}, {"DSI", 2}, {"ODBC", 1}, {"DriverSupport", 110}, {"Halvo", 101}};
+// A message key belongs to the component of its layer (kLayers), unless the statement that uses it names a
+// component or an exception class from kComponents.
+const std::map<std::string, std::int32_t> kLayers = {{"Support", COMPONENT_SUPPORT},
+                                                     {"DSI", COMPONENT_DSI},
+                                                     {"ODBC", COMPONENT_ODBC},
+                                                     {"DriverSupport", COMPONENT_DRIVER_SUPPORT},
+                                                     {"Halvo", COMPONENT_PRODUCT}};
 const std::map<std::string, std::int32_t> kComponents = {
-    {"COMPONENT_ODBC", 1},
-    {"COMPONENT_DSI", 2},
-    {"COMPONENT_SUPPORT", 3},
-    {"COMPONENT_PRODUCT", 101},
-    {"COMPONENT_DRIVER_SUPPORT", 110},
-    {"DSIException", 2},
-    {"ProductException", 3},
-    {"SupportException", 3},
-    {"NumberConversionException", 3},
-    {"NumberConversionInvalidDataException", 3},
-    {"NumberConversionOutOfRangeException", 3},
+    {"COMPONENT_ODBC", COMPONENT_ODBC},
+    {"COMPONENT_DSI", COMPONENT_DSI},
+    {"COMPONENT_SUPPORT", COMPONENT_SUPPORT},
+    {"COMPONENT_PRODUCT", COMPONENT_PRODUCT},
+    {"COMPONENT_DRIVER_SUPPORT", COMPONENT_DRIVER_SUPPORT},
+    {"DSIException", COMPONENT_DSI},
+    {"ProductException", COMPONENT_SUPPORT},
+    {"SupportException", COMPONENT_SUPPORT},
+    {"NumberConversionException", COMPONENT_SUPPORT},
+    {"NumberConversionInvalidDataException", COMPONENT_SUPPORT},
+    {"NumberConversionOutOfRangeException", COMPONENT_SUPPORT},
 };
 
 std::string Read(const fs::path& path) {
@@ -42,8 +50,9 @@ std::string Read(const fs::path& path) {
   return content.str();
 }
 
-// The message keys of the code, with their components. They are the texts in a piece of a statement or table
-// that makes an exception or a diagnostic; parameters stand in braces, and so in another piece.
+// Returns the message keys that the source code uses, with their components. It splits the code at ";", "{"
+// and "}", and takes the string literals of each fragment that creates an exception or a diagnostic. Message
+// parameters are in braces, so they fall into another fragment.
 std::set<std::pair<std::int32_t, std::string>> FindKeys(std::int32_t layerComponent, std::string code) {
   static const std::regex comment("//.*");
   static const std::regex diagnostic("Exception\\b|DIAG_|PostWarning|PostError");
@@ -54,16 +63,16 @@ std::set<std::pair<std::int32_t, std::string>> FindKeys(std::int32_t layerCompon
   std::set<std::pair<std::int32_t, std::string>> keys;
   for (std::size_t begin = 0, end; begin < code.size(); begin = end + 1) {
     end = std::min(code.find_first_of(";{}", begin), code.size());
-    const std::string piece = code.substr(begin, end - begin);
-    if (!std::regex_search(piece, diagnostic)) continue;
+    const std::string fragment = code.substr(begin, end - begin);
+    if (!std::regex_search(fragment, diagnostic)) continue;
     std::int32_t component = layerComponent;
     const std::sregex_iterator last;
-    for (std::sregex_iterator found(piece.begin(), piece.end(), word); found != last; ++found) {
+    for (std::sregex_iterator found(fragment.begin(), fragment.end(), word); found != last; ++found) {
       const auto entry = kComponents.find(found->str());
       if (entry != kComponents.end()) component = entry->second;
     }
-    // A log call begins with a namespace, which is no key.
-    for (std::sregex_iterator found(piece.begin(), piece.end(), text); found != last; ++found) {
+    // The first string of a log call is a namespace, which doesn't match `key` and ends the search.
+    for (std::sregex_iterator found(fragment.begin(), fragment.end(), text); found != last; ++found) {
       if (!std::regex_match((*found)[1].str(), key)) break;
       keys.emplace(component, (*found)[1]);
     }
@@ -82,7 +91,9 @@ TEST(MessageFiles, HaveEveryKeyThatTheCodeThrows) {
     for (const auto& file : fs::recursive_directory_iterator(sources)) {
       if (!file.is_regular_file()) continue;
       for (const auto& [component, key] : FindKeys(layerComponent, Read(file.path()))) {
-        const MessagePackage& messages = component == 101 ? product : component == 110 ? driverSupport : odbc;
+        const MessagePackage& messages = component == COMPONENT_PRODUCT          ? product
+                                         : component == COMPONENT_DRIVER_SUPPORT ? driverSupport
+                                                                                 : odbc;
         EXPECT_NE(messages.Find(component, key), nullptr) << component << " " << key << ", " << file.path();
         ++count;
       }
@@ -91,7 +102,7 @@ TEST(MessageFiles, HaveEveryKeyThatTheCodeThrows) {
   EXPECT_GT(count, 100u);
 }
 
-TEST(MessageFiles, HaveEveryKeyOfTheTablesOfErrors) {
+TEST(MessageFiles, HaveEveryKeyOfTheErrorTables) {
   const MessagePackage messages(PROJECT_FOLDER "/Resources/ErrorMessages/", "en-US", "ODBCMessages");
   using Conditions = std::array<ODBC::DiagCondition, sizeof(ODBC::Errors) / sizeof(ODBC::DiagCondition)>;
   for (const ODBC::DiagCondition& condition : std::bit_cast<Conditions>(ODBC::kErrors)) {
@@ -102,7 +113,7 @@ TEST(MessageFiles, HaveEveryKeyOfTheTablesOfErrors) {
     EXPECT_NE(messages.Find(Support::COMPONENT_SUPPORT, error.messageKey), nullptr) << error.messageKey;
 }
 
-TEST(MessageFiles, AreWholeAndHaveEachCodeOnce) {
+TEST(MessageFiles, AreWellFormedAndHaveUniqueCodes) {
   for (const auto& file : fs::recursive_directory_iterator(PROJECT_FOLDER "/Resources/ErrorMessages")) {
     if (!file.is_regular_file()) continue;
     const std::string locale = file.path().parent_path().filename(), name = file.path().stem();

@@ -8,6 +8,8 @@
 namespace Kovra::DSI {
 namespace {
 
+using Support::COMPONENT_ODBC;
+using Support::COMPONENT_SUPPORT;
 using Support::kovra_wstring;
 
 constexpr char kFile[] = R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -44,13 +46,13 @@ class Messages : public testing::Test {
 
 TEST_F(Messages, HaveTheirPrefixesAndParameters) {
   m_folder.Write("en-US/ODBCMessages.xml", kFile);
-  EXPECT_EQ(Load(u"Plain", 1), "[Kovra][ODBC] (10001) Grüße & 🚀");
-  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][Support] (-5) another component");
-  EXPECT_EQ(Load(u"Swapped", 1, {u"A", u"%1%"}), "[Kovra][Other] (10002) %1% and A, A");
-  EXPECT_EQ(Load(u"Percent", 1, {u"A"}), "[Kovra][ODBC] (10003) 100% of A, 50% %x% %3%");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_ODBC), "[Kovra][ODBC] (10001) Grüße & 🚀");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT), "[Kovra][Support] (-5) another component");
+  EXPECT_EQ(Load(u"Swapped", COMPONENT_ODBC, {u"A", u"%1%"}), "[Kovra][Other] (10002) %1% and A, A");
+  EXPECT_EQ(Load(u"Percent", COMPONENT_ODBC, {u"A"}), "[Kovra][ODBC] (10003) 100% of A, 50% %x% %3%");
   m_source.SetVendorName(u"Maker");
-  EXPECT_EQ(Load(u"Plain", 3), "[Maker][Support] (-5) another component");
-  EXPECT_EQ(m_source.LoadMessage("en-US", u"Plain", 3, {}).nativeErrorCode, -5);
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT), "[Maker][Support] (-5) another component");
+  EXPECT_EQ(m_source.LoadMessage("en-US", u"Plain", COMPONENT_SUPPORT, {}).nativeErrorCode, -5);
 }
 
 TEST_F(Messages, UseTheRequestedLocaleOrFallBackToEnglish) {
@@ -59,10 +61,11 @@ TEST_F(Messages, UseTheRequestedLocaleOrFallBackToEnglish) {
       "ODBCMessages_de.xml",
       R"(<Messages><Package ID="3" DefaultComponent="S"><Error Key="Plain" NativeErrorCode="1">deutsch</Error>
                     </Package></Messages>)");
-  EXPECT_EQ(Load(u"Plain", 3, {}, "de"), "[Kovra][S] (1) deutsch");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT, {}, "de"), "[Kovra][S] (1) deutsch");
   for (const char* locale : {"fr", "", "../de", "en-US/../de"})
-    EXPECT_EQ(Load(u"Plain", 3, {}, locale), "[Kovra][Support] (-5) another component") << locale;
-  EXPECT_EQ(Load(u"Plain", 1, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
+    EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT, {}, locale), "[Kovra][Support] (-5) another component")
+        << locale;
+  EXPECT_EQ(Load(u"Plain", COMPONENT_ODBC, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
 }
 
 TEST_F(Messages, AreReloadedWhenTheFolderSettingChanges) {
@@ -72,17 +75,17 @@ TEST_F(Messages, AreReloadedWhenTheFolderSettingChanges) {
       "ODBCMessages_en-US.xml",
       R"(<Messages><Package ID="3" DefaultComponent="S"><Error Key="Plain" NativeErrorCode="1">moved</Error>
                  </Package></Messages>)");
-  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][Support] (-5) another component");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT), "[Kovra][Support] (-5) another component");
   Support::KovraSettingReader::SetSetting("ErrorMessagesPath", other.GetPath(""));
-  EXPECT_EQ(Load(u"Plain", 3), "[Kovra][S] (1) moved");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT), "[Kovra][S] (1) moved");
 }
 
 // The caller still gets a message in each of these cases.
 TEST_F(Messages, LogMalformedFilesAndParameterMismatches) {
   m_folder.Write("ODBCMessages_en-US.xml", kFile);
   m_folder.Write("ODBCMessages_de.xml", "<Messages><Package></Messages>");
-  EXPECT_EQ(Load(u"Plain", 3, {u"A"}, "de"), "[Kovra][Support] (-5) another component");
-  EXPECT_EQ(Load(u"Swapped", 1, {u"A"}), "[Kovra][Other] (10002) %2% and A, A");
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT, {u"A"}, "de"), "[Kovra][Support] (-5) another component");
+  EXPECT_EQ(Load(u"Swapped", COMPONENT_ODBC, {u"A"}), "[Kovra][Other] (10002) %2% and A, A");
   const std::string log = m_folder.Read("driver.log");
   for (const char* line : {"ODBCMessages_de.xml\" is broken: line 1: the attribute \"ID\" is missing.",
                            "index = 0 has not been used in error message [Kovra][Support] (-5).",
@@ -93,7 +96,7 @@ TEST_F(Messages, LogMalformedFilesAndParameterMismatches) {
 
 // If a message can't be loaded, the replacement names the key and the reason.
 TEST_F(Messages, ExplainWhyAMessageIsMissing) {
-  EXPECT_EQ(Load(u"Key", 1, {u"a", u"b"}),
+  EXPECT_EQ(Load(u"Key", COMPONENT_ODBC, {u"a", u"b"}),
             "[Kovra][DSI] An error occurred while attempting to retrieve the error message for key 'Key' "
             "with message "
             "parameters ['a', 'b'] and component ID 1: Could not open error message files - Check that \"" +
