@@ -83,8 +83,8 @@ Form::Form(std::span<const Control> controls, IWindowHandler& handler, GtkWindow
 
 Form::~Form() {
   gtk_widget_destroy(GTK_WIDGET(m_window));
-  gdk_display_flush(
-      gdk_display_get_default());  // removes the window now, as the application may never run a main loop
+  // Flushing removes the window from the screen now; the application may never run a main loop.
+  gdk_display_flush(gdk_display_get_default());
   g_main_loop_unref(m_loop);
 }
 

@@ -39,8 +39,8 @@ class Form : public IWindow {
     Form* form;
     const Control* control;
     GtkWidget* widget = nullptr;
-    GtkWidget* frame =
-        nullptr;  // the outermost widget, which is shown and enabled: `widget` or its container
+    // The outermost widget, on which SetVisible and SetEnabled act: `widget` or its container.
+    GtkWidget* frame = nullptr;
     std::vector<std::string> suggestions = {};
   };
 

@@ -90,8 +90,8 @@ class SimulatedUser {
  public:
   explicit SimulatedUser(std::deque<Action> actions)
       : m_actions(std::move(actions)), m_timer(g_timeout_source_new(20)) {
-    g_source_set_can_recurse(m_timer,
-                             true);  // an action may block in a nested main loop until a window closes
+    // An action may block in a nested main loop until a window closes.
+    g_source_set_can_recurse(m_timer, true);
     g_source_set_callback(m_timer, &SimulatedUser::RunNextAction, this, nullptr);
     g_source_attach(m_timer, nullptr);
   }

@@ -123,7 +123,8 @@ MetadataFilters DSIDataEngine::MakeFilters(const CatalogCall& call, bool filters
       continue;
     }
     if (use == MetadataArgument::Use::TypeCode) {
-      if (IsForOleDb(call)) continue;  // MakeOleDbResult filters by OLE DB's type numbers instead
+      // MakeOleDbResult filters by OLE DB's type numbers instead.
+      if (IsForOleDb(call)) continue;
       value = AdaptConciseTypeWithOdbcVersion(value.GetInt16Value(), m_client.isOdbc3);
       if (value.GetInt16Value() == SQL_ALL_TYPES) continue;
     }

@@ -47,8 +47,8 @@ void Log(Support::LogLevel level, const char* function, const std::string& text)
 // Logs a warning for each mismatch between a message's placeholders and its parameters. `uses` counts how
 // often each parameter was inserted; its extra last entry counts the placeholders that had no parameter.
 void LogParameterMismatches(const std::vector<int>& uses, std::u16string_view text) {
-  const std::string message = kovra_wstring(text.substr(0, text.find(u')') + 1))
-                                  .GetAsUtf8();  // the prefix up to the native error code
+  // The prefix that ends with the native error code identifies the message.
+  const std::string message = kovra_wstring(text.substr(0, text.find(u')') + 1)).GetAsUtf8();
   const auto warn = [&](const std::string& problem) {
     Log(Support::LogLevel::Warning, "GetParameterizedMessage",
         problem + " in error message " + message + ".");

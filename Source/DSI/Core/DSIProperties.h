@@ -68,9 +68,9 @@ inline constexpr UInt32Property DSI_DRIVER_RECODE_TEXT_AS_BINARY{32};
 inline constexpr UInt32Property DSI_DRIVER_SWAP_FILE_ENCRYPTION{33};
 // If 0, SQLConnect and SQLDriverConnect with SQL_DRIVER_NOPROMPT skip IConnection::UpdateConnectionSettings.
 inline constexpr UInt32Property DSI_DRIVER_EXCHANGE_SETTINGS{34};
-// Applies when auto-commit is turned off before connecting and the data source reports no transaction
-// support. The call fails either way. Unless this property is 1, the request is remembered and retried after
-// connecting.
+// Turning auto-commit off before connecting fails unless the data source already reports transaction support.
+// If this property is 0, the failed request is still applied after connecting, provided that transactions
+// turn out to be supported. If it is 1, the request is forgotten.
 inline constexpr UInt32Property DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT{35};
 // If 1, applications may set SQL_ATTR_TRANSLATE_LIB and SQL_ATTR_TRANSLATE_OPTION.
 inline constexpr UInt32Property DSI_DRIVER_TRANSLATION_ATTRIBUTES{37};

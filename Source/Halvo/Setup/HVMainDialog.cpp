@@ -30,8 +30,8 @@ using Mode = DSNConfiguration::Mode;
 struct Field {
   int control;
   const char16_t* key;
-  ConnectionType connectionType =
-      ConnectionType::Unknown;  // Unknown if the field applies to both connection types
+  // The connection type that uses the field, or Unknown if both do.
+  ConnectionType connectionType = ConnectionType::Unknown;
 };
 constexpr Field kFields[] = {
     {kDescription, u"Description"},
@@ -117,7 +117,8 @@ void HVMainDialog::Initialize(IWindow& window) {
   const HVConnectionSettings shown = m_configuration.Preview();
   window.SetText(kName, m_configuration.GetDSN().GetAsUtf8());
   for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
-  window.SetText(kAdvancedProperties, shown.advancedProperties);  // odbc.ini may have it in braces
+  // The stored value may be enclosed in braces, which the field doesn't show.
+  window.SetText(kAdvancedProperties, shown.advancedProperties);
   InitializeAuthenticationCombobox(window);
   window.SetChecked(kUseOnlySspi, shown.useOnlySspi);
   window.SetChecked(kSpnRequired, shown.isSpnRequired);
