@@ -10,10 +10,17 @@
 
 namespace Kovra::ODBC {
 
-// A parameter as the data source sees it: its description, and a value that goes one way.
+// A parameter as the data source sees it: its description, and either its input value or its output value. An
+// input/output parameter has one object for each direction. It is used under the statement's lock.
 class ParameterSource final : public DSI::IParameterSource {
  public:
-  enum class State { Input, Default, Pushed, Output, Written };
+  enum class State {
+    Input,    // The object holds an input value.
+    Default,  // The application passed SQL_DEFAULT_PARAM.
+    Pushed,   // The application sends the value with SQLPutData.
+    Output,   // The data source may write an output value.
+    Written,  // The data source has called GetOutputData.
+  };
 
   ParameterSource(std::uint16_t number, DSI::DSIParameter description, const TypeFactoryProvider& types)
       : m_number(number),
@@ -23,7 +30,8 @@ class ParameterSource final : public DSI::IParameterSource {
   SqlData& GetValue() const { return *m_value; }
   State GetState() const { return m_state; }
   void SetState(State state) { m_state = state; }
-  // The set number is for the 07S01 that a data source without default values gets from GetInputData.
+  // Marks the value as SQL_DEFAULT_PARAM. If the data source still calls GetInputData, that throws 07S01 with
+  // `set` as the row number.
   void SetDefault(std::uint64_t set) {
     m_state = State::Default;
     m_defaultSet = static_cast<std::int32_t>(set);
@@ -35,7 +43,7 @@ class ParameterSource final : public DSI::IParameterSource {
   bool IsDefaultValue() const override { return m_state == State::Default; }
 
   const SqlData& GetInputData() const override {
-    if (m_state != State::Input) RefuseInput();
+    if (m_state != State::Input) ThrowNoInput();
     return *m_value;
   }
   SqlData& GetOutputData() override {
@@ -46,7 +54,7 @@ class ParameterSource final : public DSI::IParameterSource {
   }
 
  private:
-  [[noreturn]] void RefuseInput() const {
+  [[noreturn]] void ThrowNoInput() const {
     if (m_state == State::Default) throw ODBCException(kErrors.noDefaultValue, {}, m_defaultSet, m_number);
     (m_state == State::Pushed ? kErrors.valueIsSentInParts : kErrors.outputHasNoInput).Throw();
   }

@@ -16,7 +16,7 @@ namespace {
   throw ODBCException(condition, {}, static_cast<std::int32_t>(set), parameter);
 }
 
-// A length or an indicator of the application. It may stand at any address.
+// Reads a length or an indicator, or returns `otherwise` if `source` is null. `source` need not be aligned.
 SQLLEN ReadLength(const SQLLEN* source, SQLLEN otherwise) {
   if (source) std::memcpy(&otherwise, static_cast<const void*>(source), sizeof otherwise);
   return otherwise;
@@ -34,7 +34,7 @@ ParameterTransfer::ParameterTransfer(const TypeFactoryProvider& types, DiagManag
 // Preparing
 
 void ParameterTransfer::Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count) {
-  Release();
+  UnlockBindings();
   m_apd = &apd;
   m_inputs.set = m_outputs.set = 0;
   m_hasUnwrittenOutputs = false;
@@ -44,15 +44,15 @@ void ParameterTransfer::Start(const AppDescriptor& apd, const ImplParamDescripto
   m_statuses.Start(apd.GetArraySize(), apd.GetArrayStatusPtr());
   if (count != m_descriptions.size() || (count > 0 && m_descriptionGeneration != ipd.GetGeneration()))
     Describe(ipd, count);
-  if (count == 0) return;  // so whoever executes needs no bindings
-  Hold();
+  if (count == 0) return;  // A statement without parameters needn't lock the APD.
+  LockBindings();
   try {
     FindPushedValues();
   } catch (...) {
-    Release();
+    UnlockBindings();
     throw;
   }
-  Release();
+  UnlockBindings();
 }
 
 void ParameterTransfer::Describe(const ImplParamDescriptor& ipd, std::uint16_t count) {
@@ -84,7 +84,7 @@ void ParameterTransfer::Describe(const ImplParamDescriptor& ipd, std::uint16_t c
   }
 }
 
-void ParameterTransfer::Hold() {
+void ParameterTransfer::LockBindings() {
   if (m_lock) return;
   auto lock = m_apd->LockBindings();
   if (m_apd->GetGeneration() != m_generation) {
@@ -98,7 +98,7 @@ void ParameterTransfer::Hold() {
 }
 
 void ParameterTransfer::Bind() {
-  m_generation = 0;  // until everything is well
+  m_generation = 0;  // If this function throws, the next execution calls it again.
   const auto bind = [&](auto& parameter, auto makeConverter) {
     const std::uint16_t number = parameter.source.GetParameterNumber();
     const Binding* const binding = m_apd->FindBinding(number);
@@ -107,12 +107,12 @@ void ParameterTransfer::Bind() {
     try {
       const SqlCTypeMetadata type = m_apd->ResolveDefaultType(number, binding->type, sqlType);
       parameter.binding = *binding;
-      parameter.size = type.GetBufferLength();
+      parameter.elementSize = type.GetBufferLength();
       makeConverter(sqlType, type);
     } catch (const InvalidTypeConversionException&) {
       ThrowAt(0, number, kErrors.cannotConvert);
     } catch (ErrorException& error) {
-      error.SetColumnNumber(number, false);
+      error.SetColumnNumber(number, /*overwrite=*/false);
       throw;
     }
   };
@@ -130,7 +130,7 @@ void ParameterTransfer::Bind() {
   m_generation = m_apd->GetGeneration();
 }
 
-SetPlace ParameterTransfer::GetPlace(std::uint64_t set) const {
+SetLocation ParameterTransfer::GetLocation(std::uint64_t set) const {
   return {m_offset, m_bindType, m_statuses.GetApplicationSet(set - 1)};
 }
 
@@ -143,8 +143,9 @@ bool ParameterTransfer::WillPushValues(const AppDescriptor& apd, std::uint16_t c
     const Binding* const binding = apd.FindBinding(number);
     if (!binding || !binding->length) continue;
     for (SQLULEN set = 0; set < apd.GetArraySize(); ++set) {
-      const SetPlace place(offset ? *offset : 0, apd.GetBindType(), set);
-      if (IsDataAtExecution(ReadLength(Shift(binding->length, place.GetLengthOffset()), 0))) return true;
+      const SetLocation location(offset ? *offset : 0, apd.GetBindType(), set);
+      if (IsDataAtExecution(ReadLength(AddOffset(binding->length, location.GetLengthOffset()), 0)))
+        return true;
     }
   }
   return false;
@@ -152,11 +153,11 @@ bool ParameterTransfer::WillPushValues(const AppDescriptor& apd, std::uint16_t c
 
 void ParameterTransfer::FindPushedValues() {
   for (std::uint64_t set = 1; set <= m_statuses.GetSetCount(); ++set) {
-    const std::uintptr_t offset = GetPlace(set).GetLengthOffset();
+    const std::uintptr_t offset = GetLocation(set).GetLengthOffset();
     for (const auto& input : m_inputs.parameters) {
       const Binding& binding = input->binding;
-      if (!binding.length || !IsDataAtExecution(ReadLength(Shift(binding.length, offset), 0))) continue;
-      if (ReadLength(Shift(binding.indicator, offset), 0) != SQL_NULL_DATA)
+      if (!binding.length || !IsDataAtExecution(ReadLength(AddOffset(binding.length, offset), 0))) continue;
+      if (ReadLength(AddOffset(binding.indicator, offset), 0) != SQL_NULL_DATA)
         m_pushed.push_back({set, input->source.GetParameterNumber()});
     }
   }
@@ -176,39 +177,40 @@ bool ParameterTransfer::ReadNextSet() {
   if (m_inputs.set >= m_statuses.GetSetCount()) return false;
   const std::uint64_t set = ++m_inputs.set;
   try {
-    if (!m_inputs.parameters.empty()) Hold();
-    const SetPlace place = GetPlace(set);
-    for (const auto& input : m_inputs.parameters) Read(*input, place);
+    if (!m_inputs.parameters.empty()) LockBindings();
+    const SetLocation location = GetLocation(set);
+    for (const auto& input : m_inputs.parameters) Read(*input, location);
   } catch (...) {
     SetError(set);
-    m_inputs.set = m_statuses.GetSetCount();  // nobody goes on after that
+    m_inputs.set = m_statuses.GetSetCount();  // No set is read after an error.
     m_readError = std::current_exception();
     throw;
   }
   return true;
 }
 
-// Errors name the set as the application counts, which their texts may do, too.
-void ParameterTransfer::Read(Input& input, const SetPlace& place) {
+// Errors are thrown with the application's set number, because their message may quote it. Warnings are
+// posted with the executed set's number, which DiagManager maps to the application's.
+void ParameterTransfer::Read(Input& input, const SetLocation& location) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
-  const auto row = static_cast<std::int32_t>(place.index + 1);
+  const auto row = static_cast<std::int32_t>(location.index + 1);
   const std::uint16_t number = input.source.GetParameterNumber();
   if (m_nextPushed < m_pushed.size() && m_pushed[m_nextPushed].set == set &&
       m_pushed[m_nextPushed].parameter == number) {
     ++m_nextPushed;
     return input.source.SetState(Pushed);
   }
-  const std::uintptr_t offset = place.GetLengthOffset();
-  const SQLLEN indicator = ReadLength(Shift(input.binding.indicator, offset), 0);
+  const std::uintptr_t offset = location.GetLengthOffset();
+  const SQLLEN indicator = ReadLength(AddOffset(input.binding.indicator, offset), 0);
   SQLLEN length = input.binding.length == input.binding.indicator && input.binding.length
                       ? indicator
-                      : ReadLength(Shift(input.binding.length, offset), SQL_NTS);
+                      : ReadLength(AddOffset(input.binding.length, offset), SQL_NTS);
   if (length == SQL_DEFAULT_PARAM) return input.source.SetDefault(set);
   input.source.SetState(ParameterSource::State::Input);
   if (indicator == SQL_NULL_DATA) return input.source.GetValue().SetNull(true);
 
-  std::byte* const data = Shift(input.binding.data, place.GetDataOffset(input.size));
+  std::byte* const data = AddOffset(input.binding.data, location.GetDataOffset(input.elementSize));
   const SqlCTypeMetadata& type = input.buffer.GetMetadata();
   if (!type.IsFixedSize()) {
     if (length == SQL_NTS && data)
@@ -224,11 +226,11 @@ void ParameterTransfer::Read(Input& input, const SetPlace& place) {
     const ConversionResult* const result = input.converter->Convert(input.buffer, input.source.GetValue());
     if (!result) return;
     result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : static_cast<std::int32_t>(set),
-                              true);
+                              /*throwErrors=*/true);
     m_statuses.AddWarning(set);
   } catch (ErrorException& error) {
-    error.SetRowNumber(row, false);
-    error.SetColumnNumber(number, false);
+    error.SetRowNumber(row, /*overwrite=*/false);
+    error.SetColumnNumber(number, /*overwrite=*/false);
     throw;
   }
 }
@@ -237,11 +239,11 @@ void ParameterTransfer::Read(Input& input, const SetPlace& place) {
 
 void ParameterTransfer::WriteOutputs() {
   if (!std::exchange(m_hasUnwrittenOutputs, false)) return;
-  Hold();
-  const SetPlace place = GetPlace(m_outputs.set);
+  LockBindings();
+  const SetLocation location = GetLocation(m_outputs.set);
   // The application may have bound smaller arrays since the execution began.
-  if (place.index >= std::max<SQLULEN>(m_apd->GetArraySize(), 1)) return;
-  for (const auto& output : m_outputs.parameters) Write(*output, place);
+  if (location.index >= std::max<SQLULEN>(m_apd->GetArraySize(), 1)) return;
+  for (const auto& output : m_outputs.parameters) Write(*output, location);
 }
 
 void ParameterTransfer::WriteOutputsOfSuccessfulSet() {
@@ -260,35 +262,36 @@ bool ParameterTransfer::MoveToNextOutputSet() {
   return true;
 }
 
-void ParameterTransfer::Write(Output& output, const SetPlace& place) {
+void ParameterTransfer::Write(Output& output, const SetLocation& location) {
   const Binding& binding = output.binding;
   const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
   const bool isInput = output.source.GetDescription().IsInput();
   if (!binding.data || (isInput && !isWritten && !binding.indicator)) return;
-  const std::uintptr_t offset = place.GetLengthOffset();
+  const std::uintptr_t offset = location.GetLengthOffset();
   const std::uint16_t number = output.source.GetParameterNumber();
   const auto set = static_cast<std::int32_t>(m_outputs.set);
   try {
-    const ConversionResult* const result =
-        output.writer->Write(output.source.GetValue(), Shift(binding.data, place.GetDataOffset(output.size)),
-                             Shift(binding.length, offset), Shift(binding.indicator, offset));
+    const ConversionResult* const result = output.writer->Write(
+        output.source.GetValue(), AddOffset(binding.data, location.GetDataOffset(output.elementSize)),
+        AddOffset(binding.length, offset), AddOffset(binding.indicator, offset));
     if (!result) return;
-    const auto row = static_cast<std::int32_t>(place.index + 1);  // which the text of an error may name
-    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, true);
+    const auto row =
+        static_cast<std::int32_t>(location.index + 1);  // An error message may quote this number.
+    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, /*throwErrors=*/true);
     m_statuses.AddWarning(m_outputs.set);
   } catch (ErrorException& error) {
-    error.SetRowNumber(set, true);
-    error.SetColumnNumber(number, false);
+    error.SetRowNumber(set, /*overwrite=*/true);
+    error.SetColumnNumber(number, /*overwrite=*/false);
     m_diagnostics.PostError(error);
     SetError(m_outputs.set);
   }
 }
 
 void ParameterTransfer::Continue(const AppDescriptor& apd) {
-  Release();
+  UnlockBindings();
   m_apd = &apd;
   m_outputs.set = 0;
-  m_pushed.clear();  // they have been sent, so the bindings may be others now
+  m_pushed.clear();  // The values have been sent, so the application may now change its bindings.
 }
 
 void ParameterTransfer::RethrowReadError() const {

@@ -18,62 +18,66 @@
 
 namespace Kovra::ODBC {
 
-// Where the application has the elements of one parameter set: in arrays of their own, or side by side in
-// structures of `bindType` bytes.
-struct SetPlace {
+// Locates one parameter set in the application's buffers. The offsets that it returns are added to the bound
+// addresses. It handles column-wise binding, and row-wise binding with structures of `bindType` bytes.
+struct SetLocation {
   std::uintptr_t GetLengthOffset() const { return GetDataOffset(sizeof(SQLLEN)); }
   std::uintptr_t GetDataOffset(std::size_t size) const {
     return offset + index * (bindType == SQL_PARAM_BIND_BY_COLUMN ? size : bindType);
   }
 
-  std::uintptr_t offset;
+  std::uintptr_t offset;  // the APD's bind offset
   SQLULEN bindType;
-  std::uint64_t index;  // of the set in the arrays
+  std::uint64_t index;  // the set's index in the application's arrays
 };
 
-// Moves the parameters of one statement between the application's buffers and its data source, one set after
-// the other. What it has prepared for a query and its bindings serves the next executions, too. QueryExecutor
-// owns it, and it is used under the statement's lock.
+// Converts parameter values between the application's buffers and the data source, one parameter set at a
+// time. It reuses its converters for later executions until the APD or the IPD changes. QueryExecutor owns
+// it, and it is used under the statement's lock.
 //
-// Nobody changes the bindings from the first set that is read to the last; in between executions, and while
-// the application sends values, everybody may.
+// It holds the APD's lock in shared mode from the first set that it reads or writes until UnlockBindings. The
+// APD can therefore change only between ODBC calls on the statement, or before the first set is read.
+//
+// A "pushed" value is a data-at-execution value, which the application sends with SQLPutData.
 class ParameterTransfer {
  public:
   using PushedValue = DSI::IQueryExecutor::PushedValue;
 
-  // Both must outlive the object.
+  // The arguments must outlive the object.
   ParameterTransfer(const TypeFactoryProvider& types, DiagManager& diagnostics);
   ParameterTransfer(const ParameterTransfer&) = delete;
   ParameterTransfer& operator=(const ParameterTransfer&) = delete;
 
-  // Whether the application is going to send values of the first `count` parameters in pieces, should it
-  // execute now.
+  // Returns whether any of the first `count` parameters is currently marked as data-at-execution in any set.
   static bool WillPushValues(const AppDescriptor& apd, std::uint16_t count);
 
-  // Begins an execution with the first `count` parameters. Throws 07002 when one of them isn't bound or not
-  // described, and 07006 when a value can't be converted as it is bound.
+  // Begins an execution with the first `count` parameters. Throws 07002 if one of them isn't bound or
+  // described, and 07006 if its C type and SQL type can't be converted.
   void Start(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::uint16_t count);
-  // For output values that come after the results: writes them as the parameters are bound now.
+  // Prepares for output values that arrive after the results. They are written to the current bindings of
+  // `apd`.
   void Continue(const AppDescriptor& apd);
-  // Writes the output values of the current set. The data source's move to the next set does this for all
-  // sets but its last one.
+  // Writes the output values of the current set. This happens automatically when the data source moves to the
+  // next set, so the caller must do it only for the last set.
   void WriteOutputs();
-  // Like WriteOutputs after the execution has failed, unless the current set is the one that failed.
+  // Writes the output values of the current set after a failed execution, if that set succeeded.
   void WriteOutputsOfSuccessfulSet();
   // Throws the error of an input value again, in case the data source has caught it.
   void RethrowReadError() const;
-  // Lets the application change its bindings again.
-  void Release() { m_lock = {}; }
+  // Releases the APD's lock, if it is held.
+  void UnlockBindings() { m_lock = {}; }
 
   DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
-  bool HasReadError() const { return m_readError != nullptr; }  // which names the application's set
+  // Returns whether an input value had an error. That error's row number is already in the application's
+  // numbering.
+  bool HasReadError() const { return m_readError != nullptr; }
   const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
   void SetError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }
   void AddWarning(std::uint64_t set) { m_statuses.AddWarning(set); }
 
-  // The values that the application sends in pieces, by set and parameter.
+  // Returns the data-at-execution values, ordered by set and then by parameter.
   std::span<const PushedValue> GetPushedValues() const { return m_pushed; }
-  // Of one of these parameters. Throws HY010 when the bindings aren't those any more with which this began.
+  // Returns the binding of a data-at-execution parameter. Throws HY010 if the APD has changed since Start.
   Binding GetPushedBinding(const AppDescriptor& apd, std::uint16_t number) const;
   std::uint64_t GetBindingGeneration() const { return m_generation; }
   const DSI::DSIParameter& GetDescription(std::uint16_t number) const { return m_descriptions[number - 1]; }
@@ -82,29 +86,29 @@ class ParameterTransfer {
   struct Input {
     ParameterSource source;
     Binding binding;
-    std::size_t size;  // of one value, in an array of them
+    std::size_t elementSize;  // bytes of one value in a column-wise array
     SqlCData buffer;
     std::unique_ptr<ICToSqlConverter> converter;
   };
   struct Output {
     ParameterSource source;
     Binding binding;
-    std::size_t size;
+    std::size_t elementSize;
     std::optional<ValueWriter> writer;
   };
 
   void Describe(const ImplParamDescriptor& ipd, std::uint16_t count);
-  void Hold();
+  void LockBindings();
   void Bind();
   void FindPushedValues();
-  SetPlace GetPlace(std::uint64_t set) const;
+  SetLocation GetLocation(std::uint64_t set) const;
 
   bool ReadNextSet();
-  void Read(Input& input, const SetPlace& place);
+  void Read(Input& input, const SetLocation& location);
   bool MoveToNextOutputSet();
-  void Write(Output& output, const SetPlace& place);
+  void Write(Output& output, const SetLocation& location);
 
-  // What the data source goes through, one way or the other.
+  // Lets the data source iterate over the sets, either to read their inputs or to write their outputs.
   template <class Parameter, bool (ParameterTransfer::*kMove)()>
   struct Iterator final : DSI::IParameterSetIterator {
     explicit Iterator(ParameterTransfer& owner) : owner(owner) {}
@@ -113,22 +117,22 @@ class ParameterTransfer {
 
     ParameterTransfer& owner;
     std::vector<std::unique_ptr<Parameter>> parameters;
-    std::vector<DSI::IParameterSource*> sources;  // theirs
-    std::uint64_t set = 0;                        // the current one; 0 before the first
+    std::vector<DSI::IParameterSource*> sources;  // points to the `source` of each parameter
+    std::uint64_t set = 0;                        // the current set; 0 before the first
   };
 
   const TypeFactoryProvider& m_types;
   DiagManager& m_diagnostics;
 
   std::vector<DSI::DSIParameter> m_descriptions;
-  std::uint64_t m_descriptionGeneration = 0;
+  std::uint64_t m_descriptionGeneration = 0;  // the IPD generation that m_descriptions were read from
   Iterator<Input, &ParameterTransfer::ReadNextSet> m_inputs{*this};
   Iterator<Output, &ParameterTransfer::MoveToNextOutputSet> m_outputs{*this};
   bool m_hasUnwrittenOutputs = false;  // in the current set of m_outputs
   ParameterSetStatuses m_statuses;
 
   const AppDescriptor* m_apd = nullptr;
-  std::uint64_t m_generation = 0;  // of the bindings in use
+  std::uint64_t m_generation = 0;  // the APD generation that the converters were created for
   std::shared_lock<LightMutex> m_lock;
   std::uintptr_t m_offset = 0;
   SQLULEN m_bindType = SQL_BIND_BY_COLUMN;

@@ -17,30 +17,31 @@ class TypeFactoryProvider;
 
 namespace Kovra::ODBC {
 
-// The application's element `offset` bytes further on. The sum must be an address, the parts needn't be: some
-// bind offsets and give the address as the bind offset.
+// Returns `pointer` advanced by `offset` bytes; a null pointer stays null. It adds integers because only the
+// sum must be a valid address: some applications bind small offsets and pass the base address as the bind
+// offset.
 template <class T>
-T* Shift(T* pointer, std::uintptr_t offset) {
+T* AddOffset(T* pointer, std::uintptr_t offset) {
   return pointer ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(pointer) + offset) : nullptr;
 }
 
-// Writes a length or an indicator, if the application wants it. It may stand at any address.
+// Writes a length or an indicator unless `target` is null. `target` need not be aligned.
 inline void WriteLength(SQLLEN* target, SQLLEN length) {
   if (target) std::memcpy(static_cast<void*>(target), &length, sizeof length);
 }
 
-// Writes values of one SQL type, each as a whole, into buffers of one C type. Every fetched cell passes
-// through it.
+// Converts values of one SQL type into application buffers of one C type. The row-by-row fetch calls Write
+// for every value, so it must stay cheap. Not thread-safe.
 class ValueWriter {
  public:
   ValueWriter(const SqlTypeMetadata& source, const TypeFactoryProvider& types, const SqlCTypeMetadata& type);
 
   const SqlCTypeMetadata& GetType() const { return m_target.GetMetadata(); }
-  // For types whose values have no fixed size.
+  // Sets the buffer length in bytes, for C types that have no fixed size.
   void SetCapacity(std::size_t capacity) { m_target.GetMetadata().SetOctetLength(capacity); }
 
-  // Writes the value, and how long it is or that it is NULL. Without a buffer it only measures. Answers what
-  // there is to tell, or null.
+  // Writes the value with its length and indicator. If `data` is null, only the length and the indicator are
+  // written. Returns the conversion's warning or error, or null if there is none.
   const ConversionResult* Write(const SqlData& value, std::byte* data, SQLLEN* length, SQLLEN* indicator) {
     m_target.SetDataPointer(data);
     const ConversionResult* const result = m_converter->Convert(value, m_target);
@@ -49,7 +50,7 @@ class ValueWriter {
       WriteLength(indicator, SQL_NULL_DATA);
       return nullptr;
     }
-    // Both are usually the same, so the length comes last.
+    // The indicator and the length usually share one variable, which must then receive the length.
     if (indicator != length) WriteLength(indicator, 0);
     WriteLength(length, static_cast<SQLLEN>(m_target.GetConvertedLength()));
     return result;
@@ -61,10 +62,11 @@ class ValueWriter {
   SqlCData m_target;
 };
 
-// Moves values of one result column.
+// Reads the values of one result column and converts them into application buffers. ForwardOnlyCursor owns
+// it, and it is used under the statement's lock.
 class SimpleDataRetriever : public ValueWriter {
  public:
-  // The result and the value, which holds what is retrieved, must outlive the object.
+  // `value` receives each value that is read. It and `result` must outlive the retriever.
   SimpleDataRetriever(DSI::IResult& result, std::uint16_t columnIndex, SqlData& value,
                       const TypeFactoryProvider& types, const SqlCTypeMetadata& type)
       : ValueWriter(value.GetMetadata(), types, type),
@@ -72,7 +74,7 @@ class SimpleDataRetriever : public ValueWriter {
         m_columnIndex(columnIndex),
         m_value(&value) {}
 
-  // Gets the value of the current row.
+  // Reads the current row's value from the result. GetValue and WriteValue then refer to that value.
   const SqlData& LoadValue() {
     m_value->SetNull(false);
     m_result->RetrieveData(m_columnIndex, *m_value);

@@ -8,12 +8,12 @@
 
 namespace Kovra::ODBC {
 
-// The one that the application is sending.
+// The value that the application is currently sending.
 class DataAtExecution::Value {
  public:
-  Value(DataAtExecution& owner, ParameterTransfer::PushedValue place, const Binding& binding)
-      : set(place.set),
-        number(place.parameter),
+  Value(DataAtExecution& owner, ParameterTransfer::PushedValue pushed, const Binding& binding)
+      : set(pushed.set),
+        number(pushed.parameter),
         token(binding.data),
         m_owner(owner),
         m_type(binding.type),
@@ -22,22 +22,23 @@ class DataAtExecution::Value {
                  GetTarget().IsBinaryType() ? EncodingType::Latin1 : GetTarget().GetEncoding()) {
     const SqlTypeMetadata& target = GetTarget();
     if (!target.IsCharacterOrBinaryType() || !m_type.IsCharacterOrBinaryType()) return;
-    m_way = Way::Bytes;
+    m_mode = Mode::Bytes;
     if (!m_type.IsCharacterData()) return;
-    m_way = target.IsBinaryType() ? Way::Digits : Way::Text;
+    m_mode = target.IsBinaryType() ? Mode::HexDigits : Mode::Text;
     m_converter = StreamConverterFactory::CreateStreamConverter(
-        m_type.GetEncoding(), m_way == Way::Text ? target.GetEncoding() : EncodingType::Utf8, false);
-    m_buffer.resize(owner.m_pieceSize);
+        m_type.GetEncoding(), m_mode == Mode::Text ? target.GetEncoding() : EncodingType::Utf8, false);
+    m_buffer.resize(owner.m_chunkSize);
     m_converter->SetTarget(m_buffer.data(), m_buffer.size());
   }
 
   void Put(void* data, SQLLEN length) {
-    const bool isWhole = length == SQL_NULL_DATA || length == SQL_DEFAULT_PARAM;
-    if (m_isBegun && m_way == Way::Whole) kErrors.cannotSendInParts.Throw();
-    if (m_isBegun && (m_isEnded || isWhole || !data)) kErrors.cannotConcatenateNull.Throw();
-    m_isBegun = true;
-    if (isWhole) {
-      m_isEnded = true;
+    const bool isNullOrDefault = length == SQL_NULL_DATA || length == SQL_DEFAULT_PARAM;
+    if (m_hasStarted && m_mode == Mode::Whole) kErrors.cannotSendInParts.Throw();
+    if (m_hasStarted && (m_isNullOrDefault || isNullOrDefault || !data))
+      kErrors.cannotConcatenateNull.Throw();
+    m_hasStarted = true;
+    if (isNullOrDefault) {
+      m_isNullOrDefault = true;
       if (length == SQL_DEFAULT_PARAM) m_source.SetDefault(set);
       m_source.GetValue().SetNull(true);
       return Push();
@@ -49,22 +50,22 @@ class DataAtExecution::Value {
       if (length < 0) kErrors.invalidLength.Throw();
     }
     if (!data && (length != 0 || m_type.IsFixedSize())) kErrors.nullPointer.Throw();
-    switch (m_way) {
-      case Way::Whole:
+    switch (m_mode) {
+      case Mode::Whole:
         return Convert(data, static_cast<std::size_t>(length));
-      case Way::Bytes:
+      case Mode::Bytes:
         return Push(data, static_cast<std::size_t>(length));
       default:
         if (length == 0) return;
         m_converter->SetSource(data, length);
-        return Recode(false);
+        return Transcode(false);
     }
   }
 
   void Finish() {
-    if (m_isEnded) return;
-    if (m_converter) Recode(true);
-    if (!m_isPushed && m_way != Way::Whole) Push(nullptr, 0);
+    if (m_isNullOrDefault) return;
+    if (m_converter) Transcode(true);
+    if (!m_hasPushed && m_mode != Mode::Whole) Push(nullptr, 0);
   }
 
   const std::uint64_t set;
@@ -72,25 +73,27 @@ class DataAtExecution::Value {
   const SQLPOINTER token;
 
  private:
-  enum class Way {
-    Whole,   // converted as one
-    Bytes,   // as they are
-    Text,    // to another encoding
-    Digits,  // two for a byte
+  enum class Mode {
+    Whole,      // The value must arrive in one part, and is converted like a bound value.
+    Bytes,      // The bytes are passed on unchanged.
+    Text,       // The string is transcoded to the data source's encoding.
+    HexDigits,  // The string holds two hexadecimal digits for each byte.
   };
 
   const SqlTypeMetadata& GetTarget() const { return *m_source.GetDescription().type; }
-  void Tell(const ConversionResult* result) const {
+  void Report(const ConversionResult* result) const {
     if (!result) return;
     const auto row = static_cast<std::int32_t>(set);
     try {
-      // The text of an error may name the set, as the application counts.
+      // An error message may quote the set number, so errors get the application's numbering here. The
+      // exception's row number is then reset, because QueryExecutor maps it later.
       const std::uint64_t index = m_owner.m_transfer.GetStatuses().GetApplicationSet(set - 1);
       result->PostToDiagnostics(m_owner.m_diagnostics, number,
-                                result->IsError() ? static_cast<std::int32_t>(index + 1) : row, true);
+                                result->IsError() ? static_cast<std::int32_t>(index + 1) : row,
+                                /*throwErrors=*/true);
       m_owner.m_transfer.AddWarning(set);
     } catch (ErrorException& error) {
-      error.SetRowNumber(row, true);
+      error.SetRowNumber(row, /*overwrite=*/true);
       throw;
     }
   }
@@ -101,38 +104,39 @@ class DataAtExecution::Value {
     source.SetLength(size);
     const auto converter =
         m_owner.m_types.GetSqlConverterFactory().CreateNewCToSqlConverter(m_type, GetTarget());
-    Tell(converter->Convert(source, m_source.GetValue()));
+    Report(converter->Convert(source, m_source.GetValue()));
     Push();
   }
 
-  // Brings what has come to the data source's encoding, as far as it fills a buffer or is the last.
-  void Recode(bool isFinal) {
+  // Transcodes the pending input and passes on each full buffer. If `isFinal` is true, it passes on the rest
+  // too.
+  void Transcode(bool isFinal) {
     for (bool hasMore = true; hasMore;) {
       const std::int64_t length = m_converter->Convert(isFinal);
       if (length < 0) return;
       hasMore = !isFinal || m_converter->HasPendingInput();
-      if (length > 0) m_way == Way::Text ? Push(m_buffer.data(), length) : PushDigits(length);
+      if (length > 0) m_mode == Mode::Text ? Push(m_buffer.data(), length) : PushHexDigits(length);
       m_converter->SetTarget(m_buffer.data(), m_buffer.size());
     }
   }
 
-  void PushDigits(std::int64_t length) {
+  void PushHexDigits(std::int64_t length) {
     std::vector<std::byte> bytes(length / 2 + 1);
     const std::string_view text(reinterpret_cast<const char*>(m_buffer.data()), length);
-    const std::byte* const end = m_digits.Parse(text, bytes.data());
-    if (!end) Tell(ConversionResult::Get(MAKE_INVALID_CHAR_VALUE_FOR_CAST()));
+    const std::byte* const end = m_hexParser.Parse(text, bytes.data());
+    if (!end) Report(ConversionResult::Get(MAKE_INVALID_CHAR_VALUE_FOR_CAST()));
     Push(bytes.data(), end - bytes.data());
   }
 
   void Push(const void* data, std::size_t size) {
-    if (!m_length.Add(data, size)) Tell(ConversionResult::Get(MAKE_STRING_RIGHT_TRUNCATION_ERROR()));
+    if (!m_length.Add(data, size)) Report(ConversionResult::Get(MAKE_STRING_RIGHT_TRUNCATION_ERROR()));
     SqlData& value = m_source.GetValue();
     value.SetLength(size);
     if (size > 0) std::memcpy(value.GetBuffer(), data, size);
     Push();
   }
   void Push() {
-    m_isPushed = true;
+    m_hasPushed = true;
     m_owner.m_dsiExecutor.PushParamData(set, m_source);
   }
 
@@ -140,25 +144,25 @@ class DataAtExecution::Value {
   const SqlCTypeMetadata m_type;
   ParameterSource m_source;
   DeclaredLength m_length;
-  Way m_way = Way::Whole;
-  bool m_isBegun = false;
-  bool m_isEnded = false;   // by NULL or the default
-  bool m_isPushed = false;  // at least one piece
+  Mode m_mode = Mode::Whole;
+  bool m_hasStarted = false;
+  bool m_isNullOrDefault = false;  // the value is NULL or SQL_DEFAULT_PARAM, so no part may follow
+  bool m_hasPushed = false;        // the data source has received at least one part
   OwningPtr<IStreamConverter> m_converter;
   std::vector<std::byte> m_buffer;
-  HexParser m_digits{true};
+  HexParser m_hexParser{true};
 };
 
 DataAtExecution::DataAtExecution(ParameterTransfer& transfer, DSI::IQueryExecutor& executor,
                                  const TypeFactoryProvider& types, DiagManager& diagnostics,
-                                 std::size_t pieceSize)
+                                 std::size_t chunkSize)
     : m_transfer(transfer),
       m_dsiExecutor(executor),
       m_types(types),
       m_diagnostics(diagnostics),
-      m_pieceSize(pieceSize) {
+      m_chunkSize(chunkSize) {
   if (m_dsiExecutor.GetDataInputMode() == DSI::IQueryExecutor::DataInputMode::BeforeExecution) return;
-  for (const auto& [set, parameter] : m_transfer.GetPushedValues()) m_waiting[parameter].push_back(set);
+  for (const auto& [set, parameter] : m_transfer.GetPushedValues()) m_pendingSets[parameter].push_back(set);
 }
 
 std::optional<ParameterTransfer::PushedValue> DataAtExecution::FindNextValue() {
@@ -166,13 +170,13 @@ std::optional<ParameterTransfer::PushedValue> DataAtExecution::FindNextValue() {
     const auto values = m_transfer.GetPushedValues();
     return m_nextValue < values.size() ? std::optional(values[m_nextValue++]) : std::nullopt;
   }
-  const auto wanted = m_dsiExecutor.GetNextPushedParamRequested();
-  if (!wanted) return std::nullopt;
-  const auto waiting = m_waiting.find(wanted->parameter);
-  if (waiting == m_waiting.end() || waiting->second.empty() || waiting->second.front() != wanted->set)
+  const auto requested = m_dsiExecutor.GetNextPushedParamRequested();
+  if (!requested) return std::nullopt;
+  const auto pending = m_pendingSets.find(requested->parameter);
+  if (pending == m_pendingSets.end() || pending->second.empty() || pending->second.front() != requested->set)
     kErrors.valueNotExpected.Throw();
-  waiting->second.pop_front();
-  return wanted;
+  pending->second.pop_front();
+  return requested;
 }
 
 // An error in a value fails its set, and its diagnostic names the set and the parameter.
@@ -181,8 +185,8 @@ void DataAtExecution::RunOnValue(Step&& step) {
   try {
     step();
   } catch (ErrorException& error) {
-    error.SetRowNumber(static_cast<std::int32_t>(m_value->set), false);
-    error.SetColumnNumber(m_value->number, false);
+    error.SetRowNumber(static_cast<std::int32_t>(m_value->set), /*overwrite=*/false);
+    error.SetColumnNumber(m_value->number, /*overwrite=*/false);
     m_transfer.SetError(m_value->set);
     throw;
   } catch (...) {

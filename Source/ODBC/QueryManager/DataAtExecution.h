@@ -12,20 +12,28 @@
 
 namespace Kovra::ODBC {
 
-// The values that an application sends with SQLPutData, one after the other. Converts them and hands them to
-// the data source piece by piece, as they come.
+// Receives the data-at-execution values of one execution (SQLParamData and SQLPutData). It converts their
+// parts as they arrive and passes them to the data source. QueryExecutor owns it, and it is used under the
+// statement's lock.
 class DataAtExecution {
  public:
-  // All must outlive the object.
+  // The arguments must outlive the object. Strings that need transcoding are passed on in chunks of at most
+  // `chunkSize` bytes.
   DataAtExecution(ParameterTransfer& transfer, DSI::IQueryExecutor& executor,
-                  const TypeFactoryProvider& types, DiagManager& diagnostics, std::size_t pieceSize);
+                  const TypeFactoryProvider& types, DiagManager& diagnostics, std::size_t chunkSize);
 
-  // Ends the current value and goes to the next one. False when the data source has all that it needs.
+  // Finishes the current value and moves to the next one. Returns false if the data source needs no more
+  // values.
   bool MoveToNextValue(const AppDescriptor& apd);
-  std::uint64_t GetSet() const;  // of the current value
-  SQLPOINTER GetToken() const;   // what the application has bound for it
+  // Returns the parameter set of the current value.
+  std::uint64_t GetSet() const;
+  // Returns the data pointer that is bound for the current value, which SQLParamData returns to the
+  // application.
+  SQLPOINTER GetToken() const;
 
-  // Throws HY019, HY020 and HY090 for what can't follow, and what is wrong with the value.
+  // Adds a part to the current value. Throws HY019 if the value's type can't be sent in parts, HY020 if NULL
+  // or SQL_DEFAULT_PARAM is combined with other parts, and HY090 for an invalid length. Conversion errors are
+  // thrown too.
   void PutData(const AppDescriptor& apd, void* data, SQLLEN length);
 
  private:
@@ -39,9 +47,11 @@ class DataAtExecution {
   DSI::IQueryExecutor& m_dsiExecutor;
   const TypeFactoryProvider& m_types;
   DiagManager& m_diagnostics;
-  const std::size_t m_pieceSize;
-  std::size_t m_nextValue = 0;                                   // if all come before the execution
-  std::map<std::uint16_t, std::deque<std::uint64_t>> m_waiting;  // if the data source asks for them
+  const std::size_t m_chunkSize;
+  // With DataInputMode::BeforeExecution, the index of the next value in ParameterTransfer::GetPushedValues.
+  std::size_t m_nextValue = 0;
+  // With DataInputMode::DuringExecution, the sets that the data source has yet to request for each parameter.
+  std::map<std::uint16_t, std::deque<std::uint64_t>> m_pendingSets;
   std::shared_ptr<Value> m_value;
 };
 

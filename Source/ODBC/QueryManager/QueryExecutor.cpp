@@ -14,10 +14,13 @@ namespace {
 using DataInputMode = DSI::IQueryExecutor::DataInputMode;
 using Outcome = DSI::IQueryExecutor::Outcome;
 
-// Bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS: a single set is judged as many are; and for which of them it is
-// no error that no set succeeded.
-constexpr std::uint32_t kJudgeOneAsMany = 1, kManyMayFail = 2, kOneMayFail = 4;
-// Of DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT: fewer or more parameters may be bound than the query has.
+// The bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS, which decide whether an execution fails if no set succeeds.
+constexpr std::uint32_t kCountIgnoredSets =
+    1;                                      // An array with only one executed set still counts as an array.
+constexpr std::uint32_t kArrayMayFail = 2;  // It is no error if all sets of an array fail.
+constexpr std::uint32_t kSingleSetMayFail = 4;  // It is no error if a single set fails.
+// The bits of DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, which allow fewer or more bound parameters than the
+// query has.
 constexpr std::uint32_t kMayBeFewer = 1, kMayBeMore = 2;
 
 }  // namespace
@@ -32,14 +35,14 @@ QueryExecutor::QueryExecutor(DSI::IQueryExecutor& executor, DSI::IStatement& sta
       m_transfer(statement.GetParentConnection().GetTypeFactoryProvider(), diagnostics) {}
 
 std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
-  const std::uint16_t demanded = m_dsiExecutor.GetNumParams();
-  if (m_countFlags == 0) return demanded;
+  const std::uint16_t expected = m_dsiExecutor.GetNumParams();
+  if (m_countFlags == 0) return expected;
   const std::uint16_t bound = apd.CountBoundParameters();
-  const bool isAllowed = bound < demanded ? m_countFlags & kMayBeFewer : m_countFlags & kMayBeMore;
-  if (bound == demanded || !isAllowed) return demanded;
+  const bool isAllowed = bound < expected ? m_countFlags & kMayBeFewer : m_countFlags & kMayBeMore;
+  if (bound == expected || !isAllowed) return expected;
   KOVRA_LOG(m_statement.GetLog(), LogLevel::Info, "Kovra::ODBC", "QueryExecutor", "CountParameters",
             "Sending %u params despite query demanding %u due to DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT",
-            bound, demanded);
+            bound, expected);
   return bound;
 }
 
@@ -47,24 +50,25 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
 // data source's numbering, which omits ignored sets, to the application's. If the step throws, the
 // application still gets the statuses, and the output values of the sets that succeeded.
 template <class Body>
-auto QueryExecutor::RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
+auto QueryExecutor::RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
   const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
-  if (statuses.IsPartial()) m_diagnostics.RegisterParameterSetMapper(statuses);
-  const struct End {
-    ~End() {
-      owner.m_transfer.Release();
-      if (statuses.IsPartial()) owner.m_diagnostics.UnregisterParameterSetMapper(statuses);
+  if (statuses.MayIgnoreSets()) m_diagnostics.RegisterParameterSetMapper(statuses);
+  const struct Cleanup {
+    ~Cleanup() {
+      owner.m_transfer.UnlockBindings();
+      if (statuses.MayIgnoreSets()) owner.m_diagnostics.UnregisterParameterSetMapper(statuses);
     }
     QueryExecutor& owner;
     const ParameterSetStatuses& statuses;
-  } end{*this, statuses};
+  } cleanup{*this, statuses};
   try {
     return body();
   } catch (ErrorException& error) {
     const std::int32_t set = error.GetRowNumber();
     if (set >= 1 && !m_transfer.HasReadError()) {
       if (error.GetDiagState() == kErrors.noDefaultValue.state) m_transfer.SetError(set);
-      error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1), true);
+      error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1),
+                         /*overwrite=*/true);
     }
     ReportFailure(apd, ipd);
     throw;
@@ -86,7 +90,7 @@ void QueryExecutor::ReportFailure(const AppDescriptor& apd, const ImplParamDescr
 SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                  std::stop_token stop) {
   Cancel();
-  m_isPending = false;
+  m_isOutcomePending = false;
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = 0;
   m_keepsStatuses = ipd.GetArrayStatusPtr() &&
                     m_driver.GetSemantics().ShouldSkipParameterStatuses(
@@ -94,7 +98,7 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
   m_transfer.Start(apd, ipd, CountParameters(apd));
   const bool hasPushedValues = !m_transfer.GetPushedValues().empty();
   if (!hasPushedValues || m_dsiExecutor.GetDataInputMode() == DataInputMode::DuringExecution) {
-    RunMapped(apd, ipd, [&] {
+    RunStep(apd, ipd, [&] {
       RunSets(std::move(stop));
       if (!hasPushedValues) m_transfer.WriteOutputs();
     });
@@ -113,7 +117,7 @@ void QueryExecutor::RunSets(std::stop_token stop) {
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                          std::stop_token stop) {
-  const bool hasNext = RunMapped(apd, ipd, [&] {
+  const bool hasNext = RunStep(apd, ipd, [&] {
     if (m_values->MoveToNextValue(apd)) return true;
     m_dsiExecutor.FinalizePushedParamData();
     if (m_dsiExecutor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
@@ -131,7 +135,7 @@ SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplPar
 
 void QueryExecutor::PutData(const AppDescriptor& apd, const ImplParamDescriptor& ipd, void* data,
                             SQLLEN length) {
-  RunMapped(apd, ipd, [&] { m_values->PutData(apd, data, length); });
+  RunStep(apd, ipd, [&] { m_values->PutData(apd, data, length); });
 }
 
 void QueryExecutor::Cancel() noexcept {
@@ -150,13 +154,13 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
   const Outcome outcome = m_dsiExecutor.GetOutcome();
   if (outcome == Outcome::Known) {
     ReportStatuses(apd, ipd);
-    return JudgeStatuses();
+    return GetReturnCode();
   }
-  m_isPending = true;
+  m_isOutcomePending = true;
   SQLRETURN result = SQL_SUCCESS;
   // Such results make the execution return SQL_NO_DATA, after which applications don't call SQLMoreResults.
   if (DSI::DSIResults& results = m_dsiExecutor.GetResults(); results.HasOnlyZeroRowCounts()) {
-    while (m_isPending) {
+    while (m_isOutcomePending) {
       results.MoveToNextResult();
       result = Continue(apd, ipd);
     }
@@ -166,19 +170,20 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
 }
 
 SQLRETURN QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
-  if (!m_isPending) return SQL_SUCCESS;
-  RunMapped(apd, ipd, [&] {
+  if (!m_isOutcomePending) return SQL_SUCCESS;
+  RunStep(apd, ipd, [&] {
     m_transfer.Continue(apd);
     m_dsiExecutor.ContinueSets(m_transfer.GetSets());
     m_transfer.RethrowReadError();
     m_transfer.WriteOutputs();
   });
   ReportStatuses(apd, ipd);
-  m_isPending = m_dsiExecutor.GetResults().GetCurrentResult() != nullptr;
-  return m_isPending ? SQL_SUCCESS : JudgeStatuses();
+  m_isOutcomePending = m_dsiExecutor.GetResults().GetCurrentResult() != nullptr;
+  return m_isOutcomePending ? SQL_SUCCESS : GetReturnCode();
 }
 
-// The application may have made its arrays smaller since the execution began.
+// Uses the APD's current array size, because the application may have bound smaller arrays since the
+// execution began.
 void QueryExecutor::ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = statuses.GetProcessedCount();
@@ -186,7 +191,7 @@ void QueryExecutor::ReportStatuses(const AppDescriptor& apd, const ImplParamDesc
   if (array && !m_keepsStatuses) statuses.CopyTo({array, std::max<SQLULEN>(apd.GetArraySize(), 1)});
 }
 
-SQLRETURN QueryExecutor::JudgeStatuses() const {
+SQLRETURN QueryExecutor::GetReturnCode() const {
   if (!HasFailed()) return m_transfer.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
   if (!m_diagnostics.HasError()) kErrors.noSetSucceeded.Throw();
   return SQL_ERROR;
@@ -197,9 +202,9 @@ bool QueryExecutor::HasFailed() const {
   if (m_diagnostics.IsODBCVersion(SQL_OV_ODBC2) && statuses.HasError()) return true;
   if (statuses.GetSetCount() == 0 || statuses.HasSuccess()) return false;
   const std::uint32_t flags = m_statement.GetParentConnection().Get(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS);
-  const bool isOne =
-      statuses.GetArraySize() <= 1 || (!(flags & kJudgeOneAsMany) && statuses.GetSetCount() == 1);
-  return !(flags & (isOne ? kOneMayFail : kManyMayFail));
+  const bool isSingleSet =
+      statuses.GetArraySize() <= 1 || (!(flags & kCountIgnoredSets) && statuses.GetSetCount() == 1);
+  return !(flags & (isSingleSet ? kSingleSetMayFail : kArrayMayFail));
 }
 
 }  // namespace Kovra::ODBC

@@ -15,23 +15,25 @@ namespace Kovra::ODBC {
 // owns it, and it is used under the statement's lock.
 class QueryExecutor {
  public:
-  // All must outlive the object.
+  // The arguments must outlive the object.
   QueryExecutor(DSI::IQueryExecutor& executor, DSI::IStatement& statement, Driver& driver,
                 DiagManager& diagnostics);
 
-  // SQL_NEED_DATA: the application must send values before this goes on, with MoveToNextValue. SQL_ERROR: the
-  // data source has posted why no set succeeded. SQL_SUCCESS_WITH_INFO: some sets failed.
+  // Executes the query. Returns SQL_NEED_DATA if the application must first send data-at-execution values;
+  // MoveToNextValue then continues the execution. Returns SQL_ERROR if the execution failed and the reason
+  // has been posted, and SQL_SUCCESS_WITH_INFO if only some sets failed. Other errors are thrown.
   SQLRETURN Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
 
-  // While values are sent. What the last of them ends in is the answer of the execution.
+  // Implements SQLParamData. Returns SQL_NEED_DATA while another value is needed, and then the outcome of the
+  // execution, as Execute does.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   SQLPOINTER GetToken() const { return m_values->GetToken(); }
   void PutData(const AppDescriptor& apd, const ImplParamDescriptor& ipd, void* data, SQLLEN length);
-  // Forgets what was sent.
+  // Discards the data-at-execution values that have been sent.
   void Cancel() noexcept;
 
-  // After each step to another result: some outcomes and output values are known only then. After the last
-  // result it returns the outcome of the execution, as Execute does.
+  // Collects the statuses and output values that are known only after the move to another result. After the
+  // last result it returns the outcome of the execution, as Execute does.
   SQLRETURN Continue(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
  private:
@@ -40,21 +42,21 @@ class QueryExecutor {
   SQLRETURN Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
   void ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
   void ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
-  SQLRETURN JudgeStatuses() const;
+  SQLRETURN GetReturnCode() const;
   bool HasFailed() const;
   template <class Body>
-  auto RunMapped(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
+  auto RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
 
   DSI::IQueryExecutor& m_dsiExecutor;
   DSI::IStatement& m_statement;
   Driver& m_driver;
   DiagManager& m_diagnostics;
-  const std::uint32_t m_countFlags;
+  const std::uint32_t m_countFlags;  // DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT
   ParameterTransfer m_transfer;
   std::optional<DataAtExecution> m_values;
   bool m_hasPushedData = false;
-  bool m_isPending = false;
-  bool m_keepsStatuses = false;
+  bool m_isOutcomePending = false;  // the outcome is known only after the last result
+  bool m_keepsStatuses = false;     // ODBCSemantics wants the application's status array left unchanged
 };
 
 }  // namespace Kovra::ODBC

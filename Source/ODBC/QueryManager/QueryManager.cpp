@@ -22,25 +22,25 @@ QueryManager::QueryManager(DSI::IStatement& statement, DSI::CatalogCall call)
 
 SQLRETURN QueryManager::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                 std::stop_token stop) {
-  m_cursor.reset();  // the result that it is on goes away
+  m_cursor.reset();  // The execution destroys the result that the cursor reads.
   SQLRETURN result = SQL_SUCCESS;
   if (m_queryExecutor) {
     result = m_queryExecutor->Execute(apd, ipd, std::move(stop));
   } else {
     m_dsiExecutor->Execute(std::move(stop));
   }
-  if (result != SQL_NEED_DATA) LearnColumns();
+  if (result != SQL_NEED_DATA) UpdatePreparedColumns();
   return result;
 }
 
 SQLRETURN QueryManager::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                         std::stop_token stop) {
   const SQLRETURN result = m_queryExecutor->MoveToNextValue(apd, ipd, std::move(stop));
-  if (result != SQL_NEED_DATA) LearnColumns();
+  if (result != SQL_NEED_DATA) UpdatePreparedColumns();
   return result;
 }
 
-void QueryManager::LearnColumns() {
+void QueryManager::UpdatePreparedColumns() {
   const DSI::IResult* result = GetCurrentResult();
   if (!m_preparedColumns && result) m_preparedColumns = result->GetSelectColumns();
 }

@@ -9,67 +9,68 @@
 
 namespace Kovra::ODBC {
 
-// The query that a statement has prepared or executed, with its results, one of which is current, and the
-// cursor on that one. Used under the statement's lock.
+// Holds a statement's prepared or executed query, its results, and the cursor on the current result.
+// Statement owns it, and it is used under the statement's lock.
 class QueryManager {
  public:
-  // Has the data source prepare the text. The token ends that, with HY008.
+  // Prepares `sql` in the data source. Throws HY008 if `stop` cancels the preparation.
   QueryManager(DSI::IStatement& statement, Driver& driver, DiagManager& diagnostics, const kovra_wstring& sql,
                DSI::IDataEngine::Purpose purpose, std::stop_token stop);
-  // Of a catalog function, which is executed as a query is.
+  // Prepares a catalog function, which Execute then runs like a query.
   QueryManager(DSI::IStatement& statement, DSI::CatalogCall call);
 
-  // The columns that executing will give; null when there will be none or nobody knows yet.
+  // Returns the columns that an execution will produce, or null if there are none or they aren't known yet.
   const std::shared_ptr<const DSI::DSIResultSetColumns>& GetPreparedColumns() const {
     return m_preparedColumns;
   }
   SQLSMALLINT GetNumParams() const { return static_cast<SQLSMALLINT>(m_dsiExecutor->GetNumParams()); }
 
-  // Lets the query describe its parameters,
+  // Fills the IPD with the data source's descriptions of the parameters.
   void PopulateParameters(ImplParamDescriptor& ipd) {
     if (GetNumParams() > 0) ipd.Populate(*m_dsiExecutor);
   }
-  // or tells it where the application will.
+  // Lets the data source look up the application's descriptions of the parameters in the IPD.
   void SetParameterLookup(ImplParamDescriptor& ipd) {
     if (GetNumParams() > 0) m_dsiExecutor->SetParameterLookup(ipd);
   }
 
-  // Runs the query, again if it ran before; the first of its results is then current. The token ends this and
-  // the reading of the results, with HY008. Answers as QueryExecutor does.
+  // Executes the query, which may have been executed before, and makes its first result current. `stop`
+  // cancels the execution and the later reading of its results with HY008. Returns the same codes as
+  // QueryExecutor::Execute.
   SQLRETURN Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
-  // While the application sends values for parameters: the next one, or the end of the execution.
+  // Moves to the next data-at-execution value, or completes the execution after the last one.
   SQLRETURN MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd, std::stop_token stop);
   QueryExecutor* GetQueryExecutor() { return m_queryExecutor ? &*m_queryExecutor : nullptr; }
   bool HasOnlyZeroRowCounts() const { return m_dsiExecutor->GetResults().HasOnlyZeroRowCounts(); }
-  // Null when there is none.
+  // Returns the current result, or null if there is none.
   DSI::IResult* GetCurrentResult() const { return m_dsiExecutor->GetResults().GetCurrentResult(); }
   // Returns SQL_NO_DATA after the last result, or SQL_ERROR if the execution only then turns out to have
   // failed.
   SQLRETURN MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
-  // On the current result, which must have rows.
+  // Opens a cursor on the current result, which must be a result set.
   void OpenCursor(Driver& driver, DiagManager& diagnostics, ExpectedTypes& expectedTypes);
-  ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }  // null when none is open
-  // The open cursor, after telling the data source how many rows the next fetch is likely to want.
+  ForwardOnlyCursor* GetCursor() const { return m_cursor.get(); }  // null if no cursor is open
+  // Passes the rowset size to the data source as a hint, and returns the cursor, which must be open.
   ForwardOnlyCursor& PrepareFetch(SQLULEN rowsetSize) {
     if (rowsetSize != m_rowsetSize) SetRowsetSize(rowsetSize);
     return *m_cursor;
   }
-  // The application is through with the results.
+  // Closes the cursor and notifies the data source that the results are no longer needed.
   void CloseCursor() noexcept;
 
  private:
-  void LearnColumns();
+  void UpdatePreparedColumns();
   void SetRowsetSize(SQLULEN rowsetSize);
 
   DSI::IStatement& m_statement;
-  // In the order in which they depend on each other.
+  // These members may refer to the ones above them, so their order matters for destruction.
   const std::unique_ptr<DSI::IDataEngine> m_dataEngine;
   const std::unique_ptr<DSI::IQueryExecutor> m_dsiExecutor;
-  std::optional<QueryExecutor> m_queryExecutor;  // catalog functions have none
+  std::optional<QueryExecutor> m_queryExecutor;  // empty for catalog functions
   std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
   std::unique_ptr<ForwardOnlyCursor> m_cursor;
-  SQLULEN m_rowsetSize;  // as the data source knows it
+  SQLULEN m_rowsetSize;  // the rowset size that SetRowsetSize handled last
 };
 
 }  // namespace Kovra::ODBC

@@ -1,0 +1,44 @@
+#include "ODBC/Cursor/FetchDiagnostics.h"
+
+#include <span>
+
+#include "Support/Tools/Trace.h"
+
+namespace Kovra::ODBC {
+
+void ThrowAtColumn(SQLUSMALLINT column, const DiagCondition& condition) {
+  KOVRA_THROW(ODBCException(condition, {}, /*row=*/0, column));
+}
+
+void FetchDiagnostics::PostWarning(const ErrorException& warning) {
+  // A warning without a column isn't about a value, so it doesn't affect the status of a row.
+  if (warning.GetColumnNumber() == ErrorException::kUnknown) return m_diagnostics.PostWarning(warning);
+  ErrorException withRow = warning;
+  withRow.SetRowNumber(m_rowNumber, /*overwrite=*/false);
+  m_diagnostics.PostWarning(withRow);
+  m_hasWarning = true;
+}
+
+void FetchDiagnostics::Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column) {
+  error.SetRowNumber(static_cast<std::int32_t>(row + 1), /*overwrite=*/false);
+  error.SetColumnNumber(column, /*overwrite=*/false);
+  m_diagnostics.PostError(error);
+}
+
+SQLUSMALLINT FetchDiagnostics::Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
+  const auto rowNumber = static_cast<std::int32_t>(row + 1);
+  if (result.GetKind() == CONV_STRING_RIGHT_TRUNCATION) {
+    if (m_truncationCount == m_truncations.size()) PostTruncations();
+    m_truncations[m_truncationCount++] = {rowNumber, column};
+    return SQL_ROW_SUCCESS_WITH_INFO;
+  }
+  const bool isError = result.PostToDiagnostics(m_diagnostics, column, rowNumber, /*throwErrors=*/false);
+  return isError ? SQL_ROW_ERROR : SQL_ROW_SUCCESS_WITH_INFO;
+}
+
+void FetchDiagnostics::PostTruncations() {
+  m_diagnostics.PostStrRightTruncWarnings(std::span(m_truncations).first(m_truncationCount));
+  m_truncationCount = 0;
+}
+
+}  // namespace Kovra::ODBC

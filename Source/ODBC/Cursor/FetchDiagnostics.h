@@ -1,0 +1,68 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <utility>
+
+#include "ODBC/ODBCDiagnostics/DiagManager.h"
+#include "Support/TypedDataWrapper/Conversion/ConversionResult.h"
+
+namespace Kovra::ODBC {
+
+// Returns the more severe of two row statuses (SQL_ROW_SUCCESS, SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_ERROR).
+inline SQLUSMALLINT GetWorseStatus(SQLUSMALLINT a, SQLUSMALLINT b) {
+  return a == SQL_ROW_ERROR || b == SQL_ROW_SUCCESS ? a : b;
+}
+
+// Throws an error whose diagnostic record names a column but no row.
+[[noreturn]] void ThrowAtColumn(SQLUSMALLINT column, const DiagCondition& condition);
+
+// Posts errors and warnings about single values to the statement's diagnostics, with their position in the
+// rowset. While a cursor is open, this class is also the data source's warning listener, because the data
+// source doesn't know a value's row in the rowset. ForwardOnlyCursor owns it, and it is used under the
+// statement's lock.
+//
+// `row` arguments count from 0, and `column` arguments from 1.
+class FetchDiagnostics final : public DSI::IWarningListener {
+ public:
+  explicit FetchDiagnostics(DiagManager& diagnostics) : m_diagnostics(diagnostics) {}
+
+  void BeginRowset() {
+    m_truncationCount = 0;
+    TakeHasWarning();  // SQLGetData may have left the flag set.
+  }
+  void EndRowset() {
+    if (m_truncationCount > 0) PostTruncations();
+  }
+
+  // Sets the row that the data source's next warnings refer to.
+  void SetRow(SQLULEN row) { m_rowNumber = static_cast<std::int32_t>(row + 1); }
+  // Leaves the row of the data source's next warnings unknown, as it is during a bulk fetch.
+  void ClearRow() { m_rowNumber = ErrorException::kUnknown; }
+  // Returns whether the data source has posted a warning about a value since the previous call.
+  bool TakeHasWarning() { return m_hasWarning && std::exchange(m_hasWarning, false); }
+
+  // Reports a conversion's warning or error, and returns the row status that it causes. A truncation warning
+  // may be held back until EndRowset.
+  SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  // Reports an exception that reading or converting a value has thrown.
+  void Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
+
+  void PostError(const ErrorException& error) override { m_diagnostics.PostError(error); }
+  void PostWarning(const ErrorException& warning) override;
+
+ private:
+  static constexpr std::size_t kMaxPendingTruncations = 100;
+
+  void PostTruncations();
+
+  DiagManager& m_diagnostics;
+  std::int32_t m_rowNumber = 1;
+  bool m_hasWarning = false;
+
+  // Every value of a rowset may be truncated, so these warnings are posted in batches.
+  std::size_t m_truncationCount = 0;
+  std::array<DiagManager::Cell, kMaxPendingTruncations> m_truncations;
+};
+
+}  // namespace Kovra::ODBC
