@@ -22,11 +22,13 @@ kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool 
 }  // namespace
 
 kovra_wstring TextIn::Read(EncodingType ansiEncoding) const {
-  if (m_text && m_length < m_shortest && m_length != SQL_NTS) kErrors.invalidLength.Throw();
-  return ReadText(m_form, m_text, m_length, false, ansiEncoding);
+  if (m_text && m_length < m_minLength && m_length != SQL_NTS) kErrors.invalidLength.Throw();
+  return ReadText(m_form, m_text, m_length, /*inBytes=*/false, ansiEncoding);
 }
 
-kovra_wstring ValueIn::GetText() const { return ReadText(m_form, m_value, m_length, true, m_ansiEncoding); }
+kovra_wstring ValueIn::GetText() const {
+  return ReadText(m_form, m_value, m_length, /*inBytes=*/true, m_ansiEncoding);
+}
 
 AttributeData ValueIn::GetData(AttributeData::Type type) const {
   switch (type) {

@@ -10,37 +10,40 @@
 #include "Support/EncodingType.h"
 #include "Support/kovra_wstring.h"
 
-// What applications pass in buffers. The exports wrap their arguments in these types, so that operations know
-// nothing of ANSI and wide calls, of terminators or of how a length is counted.
+// Wrappers for the string and value arguments of ODBC functions. The exported functions create them, so that
+// the rest of the driver needn't distinguish ANSI from wide calls or handle terminators and length units.
+// They point into the application's memory and own nothing.
 
 namespace Kovra::ODBC {
 
 class DiagManager;
 
-// Ansi: SQLCHAR in the connection's 8-bit encoding. Wide: SQLWCHAR in the driver manager's.
+// Ansi strings are SQLCHAR in the connection's 8-bit encoding. Wide strings are SQLWCHAR in the driver
+// manager's encoding.
 enum class TextForm { Ansi, Wide };
 
-// Text that comes in: SQL, a name, a connection string. Its length counts characters, or is SQL_NTS. The
-// operation receives it as a kovra_wstring, NULL for a null pointer.
+// An input string, such as an SQL statement, a name or a connection string. Its length counts characters or
+// is SQL_NTS.
 class TextIn {
  public:
-  TextIn(const SQLCHAR* text, SQLINTEGER length, SQLINTEGER shortest = 0)
-      : m_text(text), m_length(length), m_shortest(shortest), m_form(TextForm::Ansi) {}
-  TextIn(const SQLWCHAR* text, SQLINTEGER length, SQLINTEGER shortest = 0)
-      : m_text(text), m_length(length), m_shortest(shortest), m_form(TextForm::Wide) {}
+  TextIn(const SQLCHAR* text, SQLINTEGER length, SQLINTEGER minLength = 0)
+      : m_text(text), m_length(length), m_minLength(minLength), m_form(TextForm::Ansi) {}
+  TextIn(const SQLWCHAR* text, SQLINTEGER length, SQLINTEGER minLength = 0)
+      : m_text(text), m_length(length), m_minLength(minLength), m_form(TextForm::Wide) {}
 
-  // Throws HY090 for any other length below the shortest.
+  // Returns the string, which is a null string for a null pointer. Throws HY090 if the length is below
+  // `minLength` and isn't SQL_NTS.
   kovra_wstring Read(EncodingType ansiEncoding) const;
 
  private:
   const void* m_text;
   SQLINTEGER m_length;
-  SQLINTEGER m_shortest;
+  SQLINTEGER m_minLength;
   TextForm m_form;
 };
 
-// The value of an attribute or a descriptor field. Numbers and pointers travel in the pointer itself; of a
-// text it is the address, and the length counts bytes.
+// The new value of an attribute or a descriptor field. Numbers and pointers are passed in the SQLPOINTER
+// itself. For a string it holds the address, and the length counts bytes.
 class ValueIn {
  public:
   ValueIn(TextForm form, SQLPOINTER value, SQLINTEGER length)
@@ -51,8 +54,11 @@ class ValueIn {
   T GetNumber() const {
     return static_cast<T>(reinterpret_cast<std::uintptr_t>(m_value));
   }
-  kovra_wstring GetText() const;  // NULL for a null pointer; throws HY090 for a negative length but SQL_NTS
-  AttributeData GetData(AttributeData::Type type) const;  // whichever of these `type` asks for
+  // Returns the value as a string, which is a null string for a null pointer. Throws HY090 for a negative
+  // length other than SQL_NTS.
+  kovra_wstring GetText() const;
+  // Returns the value as a pointer, a number or a string, depending on `type`.
+  AttributeData GetData(AttributeData::Type type) const;
 
   void SetAnsiEncoding(EncodingType encoding) { m_ansiEncoding = encoding; }
 
@@ -60,26 +66,28 @@ class ValueIn {
   SQLPOINTER m_value;
   SQLINTEGER m_length;
   TextForm m_form;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets that of the handle
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets the handle's encoding
 };
 
-// Where an application wants text: whole characters as many as fit, always with a terminator, never a byte
-// more than the buffer holds. The length that it is told is that of the whole text, also without a buffer.
+// An application's buffer for an output string. It receives as many whole characters as fit, followed by a
+// terminator. The reported length is that of the whole string, even if the buffer is too small or null.
 class TextOut {
  public:
-  // Names and SQL: lengths count characters (bytes, in ANSI calls).
+  // These constructors are for arguments whose lengths count characters (bytes in ANSI calls).
   template <class Length>
   TextOut(SQLCHAR* buffer, Length capacity, Length* length)
-      : TextOut(TextForm::Ansi, buffer, capacity, length, false) {}
+      : TextOut(TextForm::Ansi, buffer, capacity, length, /*countsBytes=*/false) {}
   template <class Length>
   TextOut(SQLWCHAR* buffer, Length capacity, Length* length)
-      : TextOut(TextForm::Wide, buffer, capacity, length, false) {}
+      : TextOut(TextForm::Wide, buffer, capacity, length, /*countsBytes=*/false) {}
 
-  // Posts 01004 when the text had to be cut. Throws HY090 for a negative buffer length.
+  // Writes the string, and posts 01004 if it was truncated. Throws HY090 for a negative buffer length.
   void Write(const kovra_wstring& text, DiagManager& diagnostics) const;
-  bool Write(const kovra_wstring& text) const;  // without a diagnostic: false if the text had to be cut
+  // Writes the string without posting a warning. Returns false if it was truncated.
+  bool Write(const kovra_wstring& text) const;
 
-  // Lets a text wait until the application wants it: what is written from now on is kept instead.
+  // Holds the output of an asynchronous call until the application polls for it. After DeferTo, strings and
+  // lengths are stored here instead of in the application's buffer; WriteDeferred delivers them.
   struct Deferred {
     std::optional<kovra_wstring> text;
     std::optional<std::size_t> length;
@@ -99,7 +107,8 @@ class TextOut {
         m_form(form),
         m_countsBytes(countsBytes) {}
 
-  void WriteLength(std::size_t length) const;  // as much of it as the application's type can hold
+  // Writes `length`, limited to the maximum of the application's length type.
+  void WriteLength(std::size_t length) const;
 
   void* m_buffer;
   SQLINTEGER m_capacity;
@@ -107,19 +116,19 @@ class TextOut {
   bool m_isLengthShort;
   TextForm m_form;
   bool m_countsBytes;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets that of the handle
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets the handle's encoding
   Deferred* m_deferred = nullptr;
 };
 
-// Where an application wants an attribute, an information or a field: a text, whose lengths count bytes, or a
-// number or pointer, for which the buffer's length has no meaning.
+// An application's buffer for an attribute, an SQLGetInfo value or a field. For a string, lengths count
+// bytes. For a number or a pointer, the buffer length is ignored.
 class ValueOut : public TextOut {
  public:
   template <class Length>
   ValueOut(TextForm form, SQLPOINTER buffer, SQLINTEGER capacity, Length* length)
-      : TextOut(form, buffer, capacity, length, true) {}
+      : TextOut(form, buffer, capacity, length, /*countsBytes=*/true) {}
 
-  // Writes just as many bytes as T has: choose the type that ODBC documents for the value.
+  // Writes exactly sizeof(T) bytes, so T must be the type that ODBC documents for the value.
   template <class T>
   requires(std::is_arithmetic_v<T> || std::is_pointer_v<T>) void WriteNumber(T value) const {
     if (m_buffer) std::memcpy(m_buffer, &value, sizeof value);

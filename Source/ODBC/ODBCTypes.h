@@ -4,7 +4,7 @@
 #include <sqlext.h>
 #include <sqlucode.h>
 
-// ODBC's own types, and the names of the ground floor without their prefix.
+// This header includes ODBC's types, and lets the ODBC layer use the support library's names unqualified.
 namespace Kovra::Support {}
 namespace Kovra::ODBC {
 using namespace Support;

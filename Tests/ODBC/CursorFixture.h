@@ -27,8 +27,9 @@ inline std::string BytesOf(const std::u16string& text) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
 }
 
-// The bytes of a value, or NULL.
+// The bytes of a value; std::nullopt stands for NULL.
 using Cell = std::optional<std::string>;
+// Table::RetrieveData throws 22018 for a cell with this content.
 inline const std::string kUnreadable = "This can't be read.";
 
 struct ColumnOfTable {
@@ -39,8 +40,8 @@ struct ColumnOfTable {
   bool isAttached = true;
 };
 
-// A result that is all there. What its columns hold isn't converted, so the cells must fit their types. With
-// a batch size it also hands over whole columns, which come in batches of so many rows.
+// An in-memory result. Its cells are not converted, so their bytes must match the column types. If
+// `batchSize` isn't 0, it supports bulk fetch and delivers its rows in batches of that size.
 class Table : public DSI::DSISimpleResultSet {
  public:
   explicit Table(std::vector<ColumnOfTable> columns, std::size_t batchSize = 0)
@@ -64,7 +65,7 @@ class Table : public DSI::DSISimpleResultSet {
   void CloseCursor() override { m_row = 0; }
 
   bool SupportsBulkFetch(std::span<const std::uint16_t>) override {
-    ++m_questionCount;
+    ++m_bulkCheckCount;
     return m_batchSize > 0;
   }
   std::uint64_t BulkFetch(std::uint64_t rows, std::span<DSI::IBulkColumn* const> columns) override {
@@ -73,7 +74,7 @@ class Table : public DSI::DSISimpleResultSet {
     const std::size_t count = std::min({std::size_t{rows}, left, m_batchSize - m_row % m_batchSize});
     for (DSI::IBulkColumn* column : columns) {
       m_pairs.clear();
-      for (std::size_t i = 0; i < count + m_surplus; ++i) {
+      for (std::size_t i = 0; i < count + m_extraRows; ++i) {
         const Cell& cell = m_data.at(column->GetColumnIndex()).cells.at(m_row + i);
         m_pairs.push_back(cell ? PairedBulkSource::Pair{cell->data(), static_cast<std::int32_t>(cell->size())}
                                : PairedBulkSource::Pair{nullptr, kBulkNull});
@@ -85,9 +86,9 @@ class Table : public DSI::DSISimpleResultSet {
     return count;
   }
 
-  std::function<void()> m_onWait;  // what others do while the first row is waited for
-  int m_questionCount = 0;         // how often it was asked for whole columns
-  std::ptrdiff_t m_surplus = 0;    // rows that it hands over, but doesn't count
+  std::function<void()> m_onWait;  // runs once, when the next fetch starts to wait for a row
+  int m_bulkCheckCount = 0;        // the number of SupportsBulkFetch calls
+  std::ptrdiff_t m_extraRows = 0;  // rows that BulkFetch delivers but doesn't report; may be negative
 
   void RetrieveData(std::uint16_t index, SqlData& target) override {
     Cell& cell = m_data.at(index).cells.at(m_row - 1);
@@ -111,23 +112,14 @@ class Table : public DSI::DSISimpleResultSet {
   std::size_t m_row = 0;
 };
 
-// What a statement would bring to a cursor.
+// Provides what a statement gives its cursor: a DSI statement, an ARD and a DiagManager.
 class CursorFixture : public ConnectionFixture {
  protected:
-  CursorFixture() { Prepare(); }
-  ~CursorFixture() override { Forget(); }
-
-  void Prepare() {
+  CursorFixture() {
     m_owner = HandleMap::Lookup<Connection>(m_connection);
     m_statement = m_owner->GetDSIConnection().CreateStatement();
     m_ard = MakeDescriptor(AppDescriptor::Kind::Row);
     m_diagnostics = std::make_unique<DiagManager>(m_owner->GetDriver().GetDSIDriver().GetMessageSource());
-  }
-  void Forget() {
-    m_diagnostics.reset();
-    m_ard.reset();
-    m_statement.reset();
-    m_owner.reset();
   }
 
   std::shared_ptr<AppDescriptor> MakeDescriptor(AppDescriptor::Kind kind) const {
@@ -137,7 +129,7 @@ class CursorFixture : public ConnectionFixture {
     return std::make_unique<ForwardOnlyCursor>(*m_statement, table, m_owner->GetDriver(), *m_diagnostics);
   }
 
-  // The diagnostics since the last question, as "01004 3/2" for row 3 and column 2.
+  // Returns and clears the diagnostic records. "01004 3/2" stands for SQLSTATE 01004 in row 3, column 2.
   std::string TakeDiagnostics() const {
     std::string records;
     for (SQLSMALLINT i = 1; i <= static_cast<SQLSMALLINT>(m_diagnostics->GetNumRecords()); ++i) {
@@ -158,7 +150,7 @@ class CursorFixture : public ConnectionFixture {
     return records;
   }
 
-  // The SQLSTATE that the body throws.
+  // Returns the SQLSTATE that `body` throws, or "" if it doesn't throw.
   template <class Body>
   static std::string StateOf(Body&& body) {
     try {

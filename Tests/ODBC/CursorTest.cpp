@@ -12,7 +12,8 @@ using namespace std::string_literals;
 
 constexpr char kUntouched = '\x5A';
 
-// Memory of the application, and what it should look like. Every byte counts, also between the elements.
+// Application memory together with its expected content. Every byte is compared, including the gaps between
+// elements.
 class Memory {
  public:
   explicit Memory(std::size_t size) : m_bytes(size, kUntouched), m_expected(m_bytes) {}
@@ -21,7 +22,8 @@ class Memory {
   void Expect(std::size_t offset, const std::string& bytes) {
     m_expected.replace(offset, bytes.size(), bytes);
   }
-  // Where the first wrong byte is, or -1; then everything is as new.
+  // Returns the offset of the first wrong byte, or -1 if there is none. It then resets the memory and the
+  // expectation.
   std::ptrdiff_t Check() {
     const auto wrong = std::ranges::mismatch(m_bytes, m_expected).in1;
     const std::ptrdiff_t place = wrong == m_bytes.end() ? -1 : wrong - m_bytes.begin();
@@ -35,13 +37,15 @@ class Memory {
   std::string m_expected;
 };
 
-// An application that binds three columns, in one way of many.
+// Describes how the application binds its three columns.
 struct Layout {
   SQLULEN rowsetSize;
-  bool isByRow;
+  bool isByRow;  // kByRow or kByColumn
   SQLLEN offset;
-  std::size_t batchSize = 0;  // of a table that hands over whole columns
+  std::size_t batchSize = 0;  // the table's batch size for bulk fetch; 0 fetches row by row
 };
+
+constexpr bool kByRow = true, kByColumn = false;
 
 class RowsetTest : public CursorFixture, public testing::WithParamInterface<Layout> {};
 
@@ -56,8 +60,8 @@ TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
   }
   Table table({numbers, texts, wideTexts}, batchSize);
 
-  // Where the elements of each column stand: values of 8, 11 and 14 bytes, lengths, and for the last column
-  // an indicator of its own.
+  // Each Array locates the elements of one binding. The values take 8, 11 and 14 bytes. Every column has a
+  // length, and the last column also has a separate indicator.
   struct Array {
     std::size_t start, step;
   };
@@ -120,35 +124,35 @@ TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Layouts, RowsetTest,
-                         testing::Values(Layout{1, false, 0}, Layout{3, false, 0}, Layout{1000, false, 24},
-                                         Layout{1, true, 40}, Layout{3, true, 0}, Layout{1000, true, 13},
-                                         Layout{3, false, 0, 4}, Layout{1000, false, 24, 700},
-                                         Layout{3, true, 0, 1}, Layout{1000, true, 13, 700}),
+                         testing::Values(Layout{1, kByColumn, 0}, Layout{3, kByColumn, 0},
+                                         Layout{1000, kByColumn, 24}, Layout{1, kByRow, 40},
+                                         Layout{3, kByRow, 0}, Layout{1000, kByRow, 13},
+                                         Layout{3, kByColumn, 0, 4}, Layout{1000, kByColumn, 24, 700},
+                                         Layout{3, kByRow, 0, 1}, Layout{1000, kByRow, 13, 700}),
                          [](const auto& info) {
                            return (info.param.isByRow ? "ByRow" : "ByColumn") +
                                   std::to_string(info.param.rowsetSize) +
-                                  (info.param.batchSize > 0 ? "WholeColumns" : "");
+                                  (info.param.batchSize > 0 ? "Bulk" : "");
                          });
 
-// Values that need several calls of SQLGetData, and what the pieces must add up to.
-struct PieceCase {
+// A value that is read with several SQLGetData calls. `joined` is the expected concatenation of its parts.
+struct PartsCase {
   const char* name;
   std::int16_t sqlType;
   std::string value;
   std::int16_t cType;
   std::string joined;
   std::size_t unitSize;
-  bool isTerminated;
   EncodingType encoding = EncodingType::Utf8;
 };
 
-class PiecesTest : public CursorFixture, public testing::WithParamInterface<PieceCase> {};
+class GetDataPartsTest : public CursorFixture, public testing::WithParamInterface<PartsCase> {};
 
-TEST_P(PiecesTest, JoinWhateverTheBufferHolds) {
-  const PieceCase& param = GetParam();
+TEST_P(GetDataPartsTest, PartsAddUpToTheValueForEveryBufferSize) {
+  const PartsCase& param = GetParam();
   Table table({{param.sqlType, {60, param.value}, 5, param.encoding, param.value.size() % 2 == 0}});
   const auto cursor = Open(table);
-  const std::string terminator(param.isTerminated ? param.unitSize : 0, '\0');
+  const std::string terminator(param.cType == SQL_C_BINARY ? 0 : param.unitSize, '\0');
   for (std::size_t capacity = 1; capacity <= param.joined.size() + 5; ++capacity) {
     ASSERT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
     const bool hasRoom = capacity >= param.unitSize + terminator.size();
@@ -160,7 +164,7 @@ TEST_P(PiecesTest, JoinWhateverTheBufferHolds) {
       ASSERT_EQ(TakeDiagnostics(), length == SQL_NO_TOTAL ? "01004 1/1" : "");
       ASSERT_EQ(buffer.substr(capacity), std::string(8, kUntouched));
       if (capacity < terminator.size()) break;
-      // How long a cut piece is must be seen from its terminator.
+      // The reported length of a truncated part is SQL_NO_TOTAL, so its terminator must show where it ends.
       std::size_t size = 0;
       while (size < capacity &&
              (terminator.empty() || buffer.compare(size, terminator.size(), terminator) != 0))
@@ -168,7 +172,8 @@ TEST_P(PiecesTest, JoinWhateverTheBufferHolds) {
       ASSERT_LE(size + terminator.size(), capacity);
       joined += buffer.substr(0, length == SQL_NO_TOTAL ? size : length);
       if (!hasRoom) break;
-      // Applications take a truncated part as full. Only the two digits of a byte may leave a gap.
+      // Applications assume that a truncated part fills the buffer. A gap may remain only because a code
+      // unit, or the pair of hexadecimal digits of a byte, is never split.
       const std::size_t gap = capacity - terminator.size() - size;
       const std::size_t step = param.sqlType == SQL_VARBINARY ? 2 * param.unitSize : param.unitSize;
       ASSERT_TRUE(size > 0 && (length != SQL_NO_TOTAL || gap < step)) << size << " of " << capacity;
@@ -186,37 +191,34 @@ const std::string kMixedText =
 const std::string kWideText = BytesOf(u"Gr\u00FC\u00DFe \U0001F44B\U0001F44B \u4E16"s);
 
 INSTANTIATE_TEST_SUITE_P(
-    Kinds, PiecesTest,
+    Kinds, GetDataPartsTest,
     testing::Values(
-        PieceCase{"SameEncoding", SQL_VARCHAR, kMixedText, SQL_C_CHAR, kMixedText, 1, true},
-        PieceCase{"ToWide", SQL_WVARCHAR, kMixedText, SQL_C_WCHAR, kWideText, 2, true},
-        PieceCase{"ByDefault", SQL_WVARCHAR, kMixedText, SQL_C_DEFAULT, kWideText, 2, true},
-        PieceCase{"WideToWide", SQL_WVARCHAR, kWideText, SQL_C_WCHAR, kWideText, 2, true,
-                  EncodingType::Utf16LE},
-        PieceCase{"FromWide", SQL_WVARCHAR, kWideText, SQL_C_CHAR, kMixedText, 1, true,
-                  EncodingType::Utf16LE},
-        PieceCase{"FromAscii", SQL_VARCHAR, "plain", SQL_C_CHAR, "plain", 1, true, EncodingType::UsAscii},
-        PieceCase{"BytesToText", SQL_VARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_CHAR, "01AB00FF", 1, true},
-        PieceCase{"BytesToWide", SQL_VARBINARY, "\x01\xAB\xFF"s, SQL_C_WCHAR, BytesOf(u"01ABFF"s), 2, true},
-        PieceCase{"Bytes", SQL_LONGVARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_BINARY, "\x01\xAB\x00\xFF"s, 1,
-                  false},
-        PieceCase{"TextToBytes", SQL_LONGVARCHAR, kMixedText, SQL_C_BINARY, kMixedText, 1, false}),
+        PartsCase{"SameEncoding", SQL_VARCHAR, kMixedText, SQL_C_CHAR, kMixedText, 1},
+        PartsCase{"ToWide", SQL_WVARCHAR, kMixedText, SQL_C_WCHAR, kWideText, 2},
+        PartsCase{"ByDefault", SQL_WVARCHAR, kMixedText, SQL_C_DEFAULT, kWideText, 2},
+        PartsCase{"WideToWide", SQL_WVARCHAR, kWideText, SQL_C_WCHAR, kWideText, 2, EncodingType::Utf16LE},
+        PartsCase{"FromWide", SQL_WVARCHAR, kWideText, SQL_C_CHAR, kMixedText, 1, EncodingType::Utf16LE},
+        PartsCase{"FromAscii", SQL_VARCHAR, "plain", SQL_C_CHAR, "plain", 1, EncodingType::UsAscii},
+        PartsCase{"BytesToText", SQL_VARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_CHAR, "01AB00FF", 1},
+        PartsCase{"BytesToWide", SQL_VARBINARY, "\x01\xAB\xFF"s, SQL_C_WCHAR, BytesOf(u"01ABFF"s), 2},
+        PartsCase{"Bytes", SQL_LONGVARBINARY, "\x01\xAB\x00\xFF"s, SQL_C_BINARY, "\x01\xAB\x00\xFF"s, 1},
+        PartsCase{"TextToBytes", SQL_LONGVARCHAR, kMixedText, SQL_C_BINARY, kMixedText, 1}),
     [](const auto& info) { return std::string(info.param.name); });
 
 using CursorTest = CursorFixture;
 
-// Buffers of the application for one column: five values of 8 bytes, and their lengths.
+// The application's buffers for one column: five values of 8 bytes, and their lengths.
 struct Buffers {
   std::array<std::int64_t, 5> values{};
   std::array<SQLLEN, 5> lengths{};
 };
 
-// What fetching row by row and whole columns have in common. The parameter is the size of the batches in
-// which columns come, or 0.
-class RowsAndColumnsTest : public CursorFixture, public testing::WithParamInterface<std::size_t> {};
-INSTANTIATE_TEST_SUITE_P(Batches, RowsAndColumnsTest, testing::Values(0, 2));
+// Tests behavior that the row-by-row fetch and the bulk fetch share. The parameter is the table's batch size
+// for bulk fetch, or 0 to fetch row by row.
+class FetchModeTest : public CursorFixture, public testing::WithParamInterface<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(Batches, FetchModeTest, testing::Values(0, 2));
 
-TEST_P(RowsAndColumnsTest, OneBadValueSpoilsOnlyItsRow) {
+TEST_P(FetchModeTest, ABadValueFailsOnlyItsRow) {
   Table table({{SQL_BIGINT, {BytesOf(1L), BytesOf(1L << 40), {}, BytesOf(4L), BytesOf(5L)}},
                {SQL_VARCHAR, {"a", "b", "c", "much too long", "e"}},
                {SQL_WVARCHAR, {"a", "\xFF", "c", "d", GetParam() > 0 ? "\xFF" : kUnreadable}}},
@@ -228,7 +230,7 @@ TEST_P(RowsAndColumnsTest, OneBadValueSpoilsOnlyItsRow) {
   SQLSetDescField(m_ard->GetHandle(), 3, SQL_DESC_INDICATOR_PTR, indicators.data(), 0);
   std::array<SQLUSMALLINT, 5> status{};
   SQLULEN fetched = 0;
-  m_ard->Bind(1, SQL_C_SLONG, numbers.values.data(), 0, nullptr);  // so that NULL can't be told
+  m_ard->Bind(1, SQL_C_SLONG, numbers.values.data(), 0, nullptr);  // without an indicator, NULL is an error
   m_ard->Bind(2, SQL_C_CHAR, texts.values.data(), 8, texts.lengths.data());
   EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 5, *m_ard, status.data(), &fetched), SQL_SUCCESS_WITH_INFO);
   EXPECT_EQ(fetched, 5u);
@@ -241,14 +243,14 @@ TEST_P(RowsAndColumnsTest, OneBadValueSpoilsOnlyItsRow) {
   EXPECT_EQ(indicators, (std::array<SQLLEN, 5>{0, 9, 0, 0, 9}));
   EXPECT_STREQ(reinterpret_cast<char*>(&texts.values[3]), "much to");
 
-  // Nothing but errors is an error.
+  // The fetch returns SQL_ERROR if every row has an error.
   table.CloseCursor();
   const auto cursor = Open(table);
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_ERROR);
 }
 
-TEST_P(RowsAndColumnsTest, LengthsAndIndicatorsAreWrittenWhereTheyAreWanted) {
+TEST_P(FetchModeTest, LengthAndIndicatorMayBeBoundSeparately) {
   const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), {}, BytesOf(3)}};
   Table table({column, column, column}, GetParam());
   std::array<SQLINTEGER, 3> values[3]{};
@@ -263,7 +265,7 @@ TEST_P(RowsAndColumnsTest, LengthsAndIndicatorsAreWrittenWhereTheyAreWanted) {
   EXPECT_EQ(TakeDiagnostics(), "22002 2/1, 22002 2/3");
 }
 
-TEST_P(RowsAndColumnsTest, RowsetsOfAnySizeSeeEveryRowOnce) {
+TEST_P(FetchModeTest, RowsetsOfAnySizeSeeEveryRowOnce) {
   ColumnOfTable column{SQL_INTEGER};
   for (int i = 0; i < 1500; ++i) column.cells.push_back(BytesOf(i));
   Table table({column}, GetParam() * 300);
@@ -283,7 +285,7 @@ TEST_P(RowsAndColumnsTest, RowsetsOfAnySizeSeeEveryRowOnce) {
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 2, *m_ard, nullptr, nullptr), SQL_NO_DATA);
 }
 
-TEST_P(RowsAndColumnsTest, BindingsMayChangeWhileTheFirstRowIsWaitedFor) {
+TEST_P(FetchModeTest, BindingsMayChangeWhileWaitingForTheFirstRow) {
   const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), BytesOf(2), BytesOf(3)}};
   Table table({column, column}, GetParam());
   std::array<SQLINTEGER, 3> old{}, unbound{};
@@ -300,14 +302,14 @@ TEST_P(RowsAndColumnsTest, BindingsMayChangeWhileTheFirstRowIsWaitedFor) {
   EXPECT_EQ(old, (std::array<SQLINTEGER, 3>{}));
 }
 
-TEST_F(CursorTest, WholeColumnsAreAskedForOncePerBinding) {
+TEST_F(CursorTest, BulkSupportIsCheckedOncePerBindingChange) {
   const ColumnOfTable column{SQL_INTEGER, std::vector<Cell>(100, BytesOf(1))};
   Table table({column, column});
   std::array<SQLINTEGER, 10> values{};
   const auto cursor = Open(table);
   const auto fetch = [&](SQLULEN size) {
     EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, size, *m_ard, nullptr, nullptr), SQL_SUCCESS);
-    return table.m_questionCount;
+    return table.m_bulkCheckCount;
   };
   EXPECT_EQ(fetch(10), 0);  // nothing is bound
   m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
@@ -319,13 +321,13 @@ TEST_F(CursorTest, WholeColumnsAreAskedForOncePerBinding) {
   EXPECT_EQ(fetch(10), 2);
 }
 
-TEST_F(CursorTest, AResultThatMiscountsItsColumnsIsRefused) {
+TEST_F(CursorTest, BulkFetchFailsIfTheResultMiscountsItsRows) {
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}}, 5);
   std::array<SQLINTEGER, 4> values{};
   m_ard->Bind(1, SQL_C_SLONG, values.data(), 0, nullptr);
-  const auto fetch = [&](std::ptrdiff_t surplus) {
+  const auto fetch = [&](std::ptrdiff_t extraRows) {
     table.CloseCursor();
-    table.m_surplus = surplus;
+    table.m_extraRows = extraRows;
     return StateOf([&] { (void)Open(table)->Fetch(SQL_FETCH_NEXT, 3, *m_ard, nullptr, nullptr); });
   };
   EXPECT_EQ(fetch(1), "HY000");
@@ -334,7 +336,7 @@ TEST_F(CursorTest, AResultThatMiscountsItsColumnsIsRefused) {
   EXPECT_EQ(values, (std::array<SQLINTEGER, 4>{1, 1, 0, 0}));
 }
 
-TEST_P(RowsAndColumnsTest, EveryCutTextIsReported) {
+TEST_P(FetchModeTest, EveryTruncationIsReported) {
   ColumnOfTable column{SQL_VARCHAR};
   column.cells.resize(150, "too long");
   Table table({column}, GetParam());
@@ -350,7 +352,7 @@ TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {
   Table tables[] = {Table({column, column}), Table({column, column})};
   const auto ard = MakeDescriptor(AppDescriptor::Kind::Explicit);
   const std::unique_ptr<ForwardOnlyCursor> cursors[] = {Open(tables[0]), Open(tables[1])};
-  // What both cursors write into new buffers.
+  // Clears the buffers before each cursor's fetch, and returns what the two cursors wrote.
   const auto fetch = [&](std::int64_t& first, std::int64_t& second) {
     std::string written;
     for (const auto& cursor : cursors) {
@@ -367,12 +369,12 @@ TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {
   EXPECT_EQ(fetch(first, second), "70 70 ");
   ard->Bind(2, SQL_C_SBIGINT, &second, 0, nullptr);
   EXPECT_EQ(fetch(first, second), "77 77 ");
-  // Any change of the type gives the buffer up.
+  // Changing a field of the type unbinds the column.
   EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 1, SQL_DESC_OCTET_LENGTH, nullptr, 0), SQL_SUCCESS);
   EXPECT_EQ(fetch(first, second), "07 07 ");
   EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 0, SQL_DESC_COUNT, SQLPOINTER(1), 0), SQL_SUCCESS);
   EXPECT_EQ(fetch(first, second), "00 00 ");
-  // Nor does a cursor keep the bindings of another descriptor.
+  // A cursor that switches to another descriptor doesn't keep the bindings of the previous one.
   std::int64_t other = 0;
   m_ard->Bind(1, SQL_C_SBIGINT, &other, 0, nullptr);
   EXPECT_EQ(cursors[0]->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
@@ -392,7 +394,7 @@ TEST_F(CursorTest, ArraysOfFixedTypesNeedNoBufferLength) {
   EXPECT_EQ(numbers[0] * 10 + numbers[1], 12);
 }
 
-TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
+TEST_F(CursorTest, NoConversionWritesPastItsBuffer) {
   const SQL_TIMESTAMP_STRUCT time{2024, 12, 31, 23, 59, 59, 123'456'789};
   const std::pair<SQLSMALLINT, std::string> values[] = {{SQL_BIGINT, BytesOf(-1234567890123L)},
                                                         {SQL_DOUBLE, BytesOf(-1.0 / 3)},
@@ -412,7 +414,7 @@ TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
         SQLLEN length = 0;
         const auto fetch = [&] { (void)cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr); };
         m_ard->Bind(1, cType, bound.data(), SQLLEN(capacity), &length);
-        if (StateOf(fetch) == "07006") break;  // no such conversion
+        if (StateOf(fetch) == "07006") break;  // These types can't be converted.
         StateOf([&] { (void)cursor->GetData(1, cType, read.data(), SQLLEN(capacity), &length, *m_ard); });
         EXPECT_EQ(bound.substr(size) + read.substr(size), std::string(16, kUntouched))
             << sqlType << " as " << cType << " into " << capacity << " bytes";
@@ -422,7 +424,7 @@ TEST_F(CursorTest, NoTypeWritesBehindItsBuffer) {
   }
 }
 
-TEST_P(RowsAndColumnsTest, RowLimitEndsTheResult) {
+TEST_P(FetchModeTest, RowLimitEndsTheResult) {
   m_statement->Set(DSI::DSI_STMT_MAX_ROWS, 5);
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(1))}}, GetParam());
   std::array<SQLINTEGER, 2> values{};
@@ -444,7 +446,7 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   const auto cursor = Open(table);
   std::int64_t buffer = 0;
   SQLLEN length = 99;
-  // The result, the length and the SQLSTATE that was posted or thrown.
+  // Calls GetData, and returns its return code, the length, and the SQLSTATE that was posted or thrown.
   const auto get = [&](SQLUSMALLINT column, SQLSMALLINT cType, SQLLEN capacity) {
     length = 99;
     SQLRETURN result = SQL_ERROR;
@@ -465,13 +467,13 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   EXPECT_EQ(get(1, SQL_C_TYPE_DATE, 0), "-1 99 07006");
   EXPECT_EQ(get(1, SQL_ARD_TYPE, 0), "-1 99 07009");
   EXPECT_EQ(get(2, SQL_C_CHAR, -1), "-1 99 HY090");
-  // A value that doesn't fit can still be had in another way.
+  // A value that overflows one C type can still be read as another.
   EXPECT_EQ(get(1, SQL_C_SLONG, 0).substr(0, 2), "-1");
   EXPECT_EQ(get(1, SQL_C_CHAR, 0), "0 13 01004");
   EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "0 8 ");
   EXPECT_EQ(buffer, 1L << 40);
   EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "100 99 ");
-  // Without room the length is told and nothing read; afterwards the type is fixed until the end.
+  // A buffer length of 0 returns only the length. Once a part has been read, the C type can't change.
   EXPECT_EQ(get(2, SQL_C_WCHAR, 0), "0 10 01004");
   EXPECT_EQ(get(2, SQL_C_CHAR, 4), "0 -4 01004");
   EXPECT_EQ(get(2, SQL_C_WCHAR, 8), "-1 99 HY000");
@@ -479,7 +481,7 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   EXPECT_EQ(get(2, SQL_C_DEFAULT, 8), "0 2 ");
   EXPECT_STREQ(reinterpret_cast<char*>(&buffer), "lo");
   EXPECT_EQ(get(2, SQL_C_CHAR, 8), "100 99 ");
-  // Who reads another column in between begins again.
+  // Reading another column in between restarts the value.
   EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "0 8 ");
   EXPECT_EQ(get(2, SQL_C_CHAR, 8), "0 5 ");
 
@@ -492,7 +494,7 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   EXPECT_EQ(get(1, SQL_C_CHAR, 8), "-1 99 24000");
 }
 
-TEST_F(CursorTest, BrokenTextStaysBroken) {
+TEST_F(CursorTest, GetDataRepeatsTheErrorForInvalidUtf8) {
   Table table({{SQL_VARCHAR, {"good \xFF bad"}}});
   const auto cursor = Open(table);
   char16_t buffer[3];
@@ -507,7 +509,7 @@ TEST_F(CursorTest, BrokenTextStaysBroken) {
   EXPECT_EQ(get(), error);
 }
 
-TEST_F(CursorTest, ARefusedIntervalLeavesNoOldFields) {
+TEST_F(CursorTest, AFailedIntervalConversionLeavesNoStaleFields) {
   Table table({{SQL_INTEGER, {BytesOf(-100)}}, {SQL_VARCHAR, {"100"}}});
   SQL_INTERVAL_STRUCT fromNumber, fromText;
   std::memset(&fromNumber, 0xFF, sizeof fromNumber);
@@ -522,7 +524,7 @@ TEST_F(CursorTest, ARefusedIntervalLeavesNoOldFields) {
   EXPECT_EQ(BytesOf(fromNumber), BytesOf(expected));
 }
 
-TEST_P(RowsAndColumnsTest, GetDataWorksAgainAfterARowset) {
+TEST_P(FetchModeTest, GetDataWorksAgainAfterARowset) {
   Table table({{SQL_INTEGER, std::vector<Cell>(10, BytesOf(5))}}, GetParam());
   const auto cursor = Open(table);
   std::array<std::int32_t, 2> values{};
@@ -553,7 +555,7 @@ TEST_F(CursorTest, SomeDataSourcesReadColumnsInOrderOnly) {
   EXPECT_EQ(get(4), "");
 }
 
-TEST_F(CursorTest, WhatCannotBeFetchedIsRefused) {
+TEST_F(CursorTest, RejectsUnsupportedOrientationsAndConversions) {
   Table table({{SQL_INTEGER, {BytesOf(5)}}});
   const auto cursor = Open(table);
   std::int64_t buffer = 0;
@@ -563,7 +565,7 @@ TEST_F(CursorTest, WhatCannotBeFetchedIsRefused) {
   EXPECT_EQ(fetch(SQL_FETCH_PRIOR), "HY106");
   m_ard->Bind(1, SQL_C_TYPE_DATE, &buffer, 0, nullptr);
   EXPECT_EQ(fetch(SQL_FETCH_NEXT), "07006");
-  EXPECT_EQ(fetch(SQL_FETCH_NEXT), "07006");  // and nothing has moved
+  EXPECT_EQ(fetch(SQL_FETCH_NEXT), "07006");  // The cursor hasn't moved.
   m_ard->Bind(1, SQL_C_SBIGINT, &buffer, 0, nullptr);
   EXPECT_EQ(fetch(SQL_FETCH_NEXT), "");
   EXPECT_EQ(buffer, 5);

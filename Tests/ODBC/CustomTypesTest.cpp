@@ -1,4 +1,5 @@
-// A data source with a C type and a SQL type of its own, each with a driver-defined descriptor field.
+// Tests a data source that defines a custom C type and a custom SQL type, each with a driver-defined
+// descriptor field.
 
 #include <cstring>
 
@@ -98,7 +99,7 @@ class CustomTypes : public ConnectionFixture {
     return SQLExecDirect(m_statement, reinterpret_cast<SQLCHAR*>(sql.data()), SQL_NTS);
   }
 
-  // These return the SQLSTATE if the call fails.
+  // The next three functions return the SQLSTATE if the call fails.
   static std::string Set(SQLHDESC descriptor, SQLSMALLINT record, SQLSMALLINT field, std::intptr_t value) {
     SQLSetDescField(descriptor, record, field, reinterpret_cast<SQLPOINTER>(value), 0);
     return GetRecords(SQL_HANDLE_DESC, descriptor, false);

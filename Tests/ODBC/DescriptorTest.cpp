@@ -19,7 +19,8 @@ class DescriptorTest : public CursorFixture {
 
   SQLHANDLE GetHandle(const std::string& name) { return m_descriptors.at(name)->GetHandle(); }
 
-  // A number as text, or what else the driver answers: a SQLSTATE, or NO_DATA. The width must be right.
+  // Reads a numeric field and returns "VALUE:SIZE", where SIZE is the reported size in bytes. If the call
+  // doesn't succeed, it returns the SQLSTATE or "NO_DATA".
   std::string Get(const std::string& name, SQLSMALLINT record, SQLSMALLINT field) {
     std::int64_t value = 0;
     SQLINTEGER length = 0;
@@ -49,11 +50,11 @@ class DescriptorTest : public CursorFixture {
   std::shared_ptr<ImplRowDescriptor> m_ird;
 };
 
-TEST_F(DescriptorTest, TellsHowItIsBound) {
+TEST_F(DescriptorTest, FieldsReflectTheBindings) {
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_ALLOC_TYPE), "1:2");
   EXPECT_EQ(Get("explicit", 0, SQL_DESC_ALLOC_TYPE), "2:2");
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_ARRAY_SIZE), "1:8");
-  EXPECT_EQ(Get("ARD", 0, SQL_DESC_BIND_TYPE), "0:4");  // the one number that is narrower here
+  EXPECT_EQ(Get("ARD", 0, SQL_DESC_BIND_TYPE), "0:4");  // an SQLINTEGER, unlike its statement attribute
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_COUNT), "0:2");
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_CONCISE_TYPE), "99:2");
   EXPECT_EQ(Get("ARD", 1, SQL_DESC_CONCISE_TYPE), "NO_DATA");
@@ -72,7 +73,7 @@ TEST_F(DescriptorTest, TellsHowItIsBound) {
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_COUNT), "0:2");
 }
 
-TEST_F(DescriptorTest, RefusesWhatItsKindCannotDo) {
+TEST_F(DescriptorTest, EachKindRejectsInvalidFieldsAndValues) {
   struct Case {
     const char* descriptor;
     SQLSMALLINT record, field;
@@ -104,23 +105,23 @@ TEST_F(DescriptorTest, RefusesWhatItsKindCannotDo) {
       {"IRD", 0, SQL_DESC_ROWS_PROCESSED_PTR, 0, "0:8", ""},
   };
   for (const Case& test : cases) {
-    const auto place = std::string(test.descriptor) + " " + std::to_string(test.field);
-    EXPECT_EQ(Get(test.descriptor, test.record, test.field), test.get) << place;
-    EXPECT_EQ(Set(test.descriptor, test.record, test.field, test.value), test.set) << place;
+    const auto label = std::string(test.descriptor) + " " + std::to_string(test.field);
+    EXPECT_EQ(Get(test.descriptor, test.record, test.field), test.get) << label;
+    EXPECT_EQ(Set(test.descriptor, test.record, test.field, test.value), test.set) << label;
   }
-  // No field that is missing was written to by mistake.
+  // No kind of descriptor supports these fields.
   for (const SQLSMALLINT field : {SQL_DESC_MAXIMUM_SCALE, SQL_DESC_MINIMUM_SCALE, SQL_DESC_ROWVER}) {
     for (const auto& [name, descriptor] : m_descriptors) EXPECT_EQ(Get(name, 1, field), "HY091") << name;
   }
 }
 
-TEST_F(DescriptorTest, IntervalsAndDatesHaveACodeBesideTheirType) {
+TEST_F(DescriptorTest, TypeAndIntervalCodeStayConsistent) {
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_TYPE, SQL_INTERVAL), "HY021");
   EXPECT_EQ(Get("ARD", 0, SQL_DESC_COUNT), "0:2");
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_DATETIME_INTERVAL_CODE, SQL_CODE_DAY), "");
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_TYPE, SQL_INTERVAL), "");
   EXPECT_EQ(Get("ARD", 1, SQL_DESC_CONCISE_TYPE), "103:2");
-  // The buffer would be written as what the code said before.
+  // A new code must update the concise type, or the buffer would be written as the old interval type.
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_DATETIME_INTERVAL_CODE, SQL_CODE_DAY_TO_SECOND), "");
   EXPECT_EQ(Get("ARD", 1, SQL_DESC_CONCISE_TYPE), "110:2");
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_DATETIME_INTERVAL_CODE, SQLLEN{0}), "");
@@ -131,7 +132,7 @@ TEST_F(DescriptorTest, IntervalsAndDatesHaveACodeBesideTheirType) {
   EXPECT_EQ(Set("ARD", 1, SQL_DESC_DATA_PTR, this), "HY104");
 }
 
-TEST_F(DescriptorTest, RecordsAreSetAndReadAtOnce) {
+TEST_F(DescriptorTest, SetDescRecAndGetDescRecRoundTrip) {
   const SQLHANDLE ard = GetHandle("ARD");
   SQLLEN length = 0, indicator = 0;
   ASSERT_EQ(SQLSetDescRec(ard, 1, SQL_DATETIME, SQL_CODE_TIMESTAMP, 16, 3, 0, this, &length, &indicator),
@@ -155,11 +156,11 @@ TEST_F(DescriptorTest, DescribesTheColumnsOfAResult) {
   const auto add = [&](SQLSMALLINT type, std::size_t length, const char16_t* name, auto change) {
     auto metadata = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(type);
     change(*metadata);
-    DSI::DSIColumnMetadata facts;
-    facts.columnLength = length;
-    facts.name = facts.label = name;
-    facts.isUnnamed = !*name;
-    columns->AddColumn({std::move(metadata), std::move(facts)});
+    DSI::DSIColumnMetadata columnMetadata;
+    columnMetadata.columnLength = length;
+    columnMetadata.name = columnMetadata.label = name;
+    columnMetadata.isUnnamed = !*name;
+    columns->AddColumn({std::move(metadata), std::move(columnMetadata)});
   };
   add(SQL_WVARCHAR, 10, u"wide", [](auto&) {});
   add(SQL_VARCHAR, 65'536, u"text", [](auto&) {});
@@ -197,7 +198,7 @@ TEST_F(DescriptorTest, DescribesTheColumnsOfAResult) {
   EXPECT_EQ(Get("IRD", 6, SQL_DESC_TYPE), "NO_DATA");
   EXPECT_EQ(StateOf([&] { m_ird->GetColumnField(6, SQL_DESC_TYPE); }), "07009");
 
-  // A query without columns is described, too.
+  // A query without columns differs from no query at all.
   m_ird->SetColumns(nullptr);
   EXPECT_EQ(Get("IRD", 0, SQL_DESC_COUNT), "NO_DATA");
   m_ird->ClearColumns();
@@ -221,7 +222,7 @@ TEST_F(DescriptorTest, CopiesAreIndependent) {
   EXPECT_EQ(SQLCopyDesc(other, other), SQL_SUCCESS);
   EXPECT_EQ(Get("explicit", 0, SQL_DESC_COUNT), "2:2");
 
-  // The columns of a result say how buffers for them look, where their types are C types, too.
+  // An IRD can be copied to an application descriptor if its SQL type codes are also valid C type codes.
   const auto copy = [&](Table& table) {
     m_ird->SetColumns(table.GetSelectColumns());
     return GetOutcome(SQLCopyDesc(GetHandle("IRD"), other), "explicit");
@@ -236,7 +237,7 @@ TEST_F(DescriptorTest, CopiesAreIndependent) {
   EXPECT_EQ(GetOutcome(SQLCopyDesc(GetHandle("IRD"), other), "explicit"), "HY007");
 }
 
-// Two threads copy in opposite directions while one changes and one uses what they copy.
+// Two threads copy descriptors in opposite directions, while a third binds columns and a fourth fetches.
 TEST_F(DescriptorTest, ThreadsMayShareDescriptors) {
   constexpr int kRounds = 2'000;
   std::int64_t buffer = 0;

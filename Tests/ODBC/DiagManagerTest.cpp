@@ -52,7 +52,7 @@ class DiagManagerTest : public testing::Test {
   DiagManager m_diagnostics{m_messages, u"server", u"connection"};
 };
 
-TEST_F(DiagManagerTest, OrdersRecordsByRowAndWeight) {
+TEST_F(DiagManagerTest, OrdersRecordsByRowAndSeverity) {
   Post(DIAG_01004, 2);
   Post(DIAG_01S02, 1);
   Post(DIAG_01004, 1);
@@ -65,7 +65,7 @@ TEST_F(DiagManagerTest, OrdersRecordsByRowAndWeight) {
   EXPECT_EQ(GetNumber<SQLLEN>(8, SQL_DIAG_ROW_NUMBER), 2);
 }
 
-TEST_F(DiagManagerTest, ShowsOldApplicationsTheStatesOfTheirTime) {
+TEST_F(DiagManagerTest, MapsSqlStatesForOdbc2Applications) {
   m_diagnostics.SetODBCVersion(SQL_OV_ODBC2);
   Post(DIAG_GENERAL_ERROR, 1);
   Post(DIAG_INVALID_ATTR_VAL, 2);
@@ -80,7 +80,7 @@ TEST_F(DiagManagerTest, ShowsOldApplicationsTheStatesOfTheirTime) {
   EXPECT_TRUE(m_diagnostics.IsODBCVersion(SQL_OV_ODBC2));
 }
 
-TEST_F(DiagManagerTest, AnswersEveryField) {
+TEST_F(DiagManagerTest, ReturnsEveryField) {
   Post(DIAG_HYT01, 3, 4);
   EXPECT_EQ(GetNumber<SQLINTEGER>(0, SQL_DIAG_NUMBER), 1);
   EXPECT_EQ(GetText(1, SQL_DIAG_SQLSTATE), "HYT01");
@@ -98,7 +98,7 @@ TEST_F(DiagManagerTest, AnswersEveryField) {
   EXPECT_EQ(GetText(1, 12345), "result -1");
 }
 
-TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
+TEST_F(DiagManagerTest, ClearKeepsTheHeaderIfNothingWasPosted) {
   struct Result : DSI::IResult {
     Type GetResultType() const override { return Type::RowCount; }
     std::optional<std::uint64_t> GetRowCount() const override { return 3'000'000'000; }
@@ -124,19 +124,19 @@ TEST_F(DiagManagerTest, KeepsTheHeaderUntilSomethingWasPosted) {
   EXPECT_FALSE(m_diagnostics.HasWarning());
 }
 
-TEST_F(DiagManagerTest, LoadsTheTextOfTruncationsOnce) {
-  const std::vector<DiagManager::Cell> places(40'000, {1, 2});  // more than an SQLSMALLINT can count
-  m_diagnostics.PostStrRightTruncWarnings(places);
+TEST_F(DiagManagerTest, LoadsTheTruncationMessageOnce) {
+  const std::vector<DiagManager::Cell> cells(40'000, {1, 2});  // more than an SQLSMALLINT can count
+  m_diagnostics.PostStrRightTruncWarnings(cells);
   m_diagnostics.PostWarning(kErrors.stringTruncated);
   EXPECT_EQ(m_messages.m_loadCount, 1);
   EXPECT_EQ(m_diagnostics.GetNumRecords(), 40'001u);
   EXPECT_EQ(GetText(SHRT_MAX, SQL_DIAG_MESSAGE_TEXT), "xx:StrRightTruncWarn");
   m_diagnostics.SetLocale("yy");
-  m_diagnostics.PostStrRightTruncWarnings({places.data(), 1});
+  m_diagnostics.PostStrRightTruncWarnings({cells.data(), 1});
   EXPECT_EQ(m_messages.m_loadCount, 2);
 }
 
-TEST_F(DiagManagerTest, NumbersRowsAsTheApplicationDoes) {
+TEST_F(DiagManagerTest, MapsRowNumbersToTheApplicationsParameterSets) {
   struct EverySecond : ParameterSetMapper {
     std::uint64_t GetApplicationSet(std::uint64_t set) const override { return 2 * set + 1; }
   } mapper;

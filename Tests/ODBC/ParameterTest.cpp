@@ -10,7 +10,8 @@
 namespace Kovra::ODBC {
 namespace {
 
-// What a driver manager keeps from the driver; the rest is tested through one, in EndToEnd.
+// Tests parameters with calls that a driver manager would reject before they reach the driver, and with
+// custom data sources. Tests/EndToEnd covers the rest through a driver manager.
 class ParameterTest : public ConnectionFixture {
  protected:
   ParameterTest() {
@@ -20,7 +21,8 @@ class ParameterTest : public ConnectionFixture {
   ~ParameterTest() override { SQLDisconnect(m_connection); }
 
   static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
-  std::string Answer(SQLRETURN result) const {
+  // Returns "OK", "data" (SQL_NEED_DATA), "none" (SQL_NO_DATA), or the SQLSTATEs of the diagnostic records.
+  std::string Outcome(SQLRETURN result) const {
     if (result == SQL_SUCCESS) return "OK";
     if (result == SQL_NEED_DATA) return "data";
     return result == SQL_NO_DATA ? "none" : GetRecords(SQL_HANDLE_STMT, m_statement, false);
@@ -28,10 +30,10 @@ class ParameterTest : public ConnectionFixture {
   std::string Bind(SQLSMALLINT cType, SQLSMALLINT sqlType, void* value, SQLLEN* length, SQLULEN size = 10,
                    SQLSMALLINT digits = 0, SQLSMALLINT direction = SQL_PARAM_INPUT, SQLUSMALLINT number = 1,
                    SQLLEN capacity = 0) {
-    return Answer(SQLBindParameter(m_statement, number, direction, cType, sqlType, size, digits, value,
-                                   capacity, length));
+    return Outcome(SQLBindParameter(m_statement, number, direction, cType, sqlType, size, digits, value,
+                                    capacity, length));
   }
-  std::string Execute(const char* sql) { return Answer(SQLExecDirect(m_statement, Text(sql), SQL_NTS)); }
+  std::string Execute(const char* sql) { return Outcome(SQLExecDirect(m_statement, Text(sql), SQL_NTS)); }
   SQLHDESC GetDescriptor(SQLINTEGER attribute) const {
     SQLHDESC descriptor = nullptr;
     EXPECT_EQ(SQLGetStmtAttr(m_statement, attribute, &descriptor, 0, nullptr), SQL_SUCCESS);
@@ -41,7 +43,7 @@ class ParameterTest : public ConnectionFixture {
   SQLHANDLE m_statement = nullptr;
 };
 
-TEST_F(ParameterTest, AnswersEveryCallWhileValuesAreSent) {
+TEST_F(ParameterTest, FollowsTheStateTableWhileWaitingForData) {
   const SQLHANDLE s = m_statement;
   SQLSMALLINT small;
   SQLLEN length, atExecution = SQL_DATA_AT_EXEC;
@@ -52,7 +54,7 @@ TEST_F(ParameterTest, AnswersEveryCallWhileValuesAreSent) {
   const struct {
     const char* name;
     std::function<SQLRETURN()> call;
-    const char* answers[3] = {"HY010", "HY010", "HY010"};
+    const char* outcomes[3] = {"HY010", "HY010", "HY010"};  // in ODBC's states S8, S9 and S10
   } functions[] = {
       {"bind column", [&] { return SQLBindCol(s, 1, SQL_C_SLONG, text, 0, nullptr); }},
       {"bind", [&] { return SQLBindParameter(s, 1, 1, 1, 1, 1, 1, text, 0, nullptr); }},
@@ -86,21 +88,21 @@ TEST_F(ParameterTest, AnswersEveryCallWhileValuesAreSent) {
       {"next value", [&] { return SQLParamData(s, &pointer); }, {"data", "HY010", "OK"}},
       {"put", [&] { return SQLPutData(s, text, 1); }, {"HY010", "OK", "OK"}},
   };
-  for (const auto& [name, call, answers] : functions) {
+  for (const auto& [name, call, outcomes] : functions) {
     for (int state = 0; state < 3; ++state) {
       SCOPED_TRACE(name + std::string(" in S") + std::to_string(state + 8));
-      ASSERT_EQ(Answer(SQLPrepare(s, Text("?"), SQL_NTS)), "OK");
-      ASSERT_EQ(Answer(SQLExecute(s)), "data");
+      ASSERT_EQ(Outcome(SQLPrepare(s, Text("?"), SQL_NTS)), "OK");
+      ASSERT_EQ(Outcome(SQLExecute(s)), "data");
       if (state > 0) {
-        ASSERT_EQ(Answer(SQLParamData(s, &pointer)), "data");
+        ASSERT_EQ(Outcome(SQLParamData(s, &pointer)), "data");
         EXPECT_EQ(pointer, text);
       }
       if (state > 1) {
-        ASSERT_EQ(Answer(SQLPutData(s, text, 1)), "OK");
+        ASSERT_EQ(Outcome(SQLPutData(s, text, 1)), "OK");
       }
-      EXPECT_EQ(Answer(call()), answers[state]);
-      // The connection waits, too, and ends nothing.
-      const bool isWaiting = answers[state] != std::string("OK") || name == std::string("get name") ||
+      EXPECT_EQ(Outcome(call()), outcomes[state]);
+      // SQLEndTran fails as long as the statement is waiting for data.
+      const bool isWaiting = outcomes[state] != std::string("OK") || name == std::string("get name") ||
                              name == std::string("put");
       EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), isWaiting ? SQL_ERROR : SQL_SUCCESS);
       EXPECT_EQ(SQLEndTran(SQL_HANDLE_ENV, m_environment, SQL_COMMIT), isWaiting ? SQL_ERROR : SQL_SUCCESS);
@@ -110,18 +112,18 @@ TEST_F(ParameterTest, AnswersEveryCallWhileValuesAreSent) {
   }
 }
 
-TEST_F(ParameterTest, RefusesWhatCannotBe) {
+TEST_F(ParameterTest, RejectsInvalidBindingsAndValues) {
   char text[10] = "12";
-  SQLLEN whole = SQL_NTS, wrong = -7, null = SQL_NULL_DATA, none = SQL_DEFAULT_PARAM, three = 3;
+  SQLLEN terminated = SQL_NTS, invalid = -7, null = SQL_NULL_DATA, useDefault = SQL_DEFAULT_PARAM, three = 3;
   EXPECT_EQ(Execute("?"), "07002");
-  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &whole, 10, 0, SQL_PARAM_INPUT, 2), "OK");
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &terminated, 10, 0, SQL_PARAM_INPUT, 2), "OK");
   EXPECT_EQ(Execute("? ?"), "07002");
   const struct {
     SQLSMALLINT cType, sqlType;
     SQLULEN size;
     SQLSMALLINT digits;
     SQLSMALLINT direction;
-    const char* answer;
+    const char* outcome;
   } bindings[] = {{4711, SQL_VARCHAR, 1, 0, SQL_PARAM_INPUT, "HY003"},
                   {SQL_C_CHAR, 4711, 1, 0, SQL_PARAM_INPUT, "HY004"},
                   {SQL_C_GUID, SQL_INTEGER, 1, 0, SQL_PARAM_INPUT, "07006"},
@@ -130,10 +132,10 @@ TEST_F(ParameterTest, RefusesWhatCannotBe) {
                   {SQL_C_CHAR, SQL_DECIMAL, 65'541, 0, SQL_PARAM_INPUT, "HY104"},
                   {SQL_C_CHAR, SQL_DECIMAL, 5, -1, SQL_PARAM_INPUT, "HY104"},
                   {SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 5, 10, SQL_PARAM_INPUT, "HY104"}};
-  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, &whole), "OK");
-  for (const auto& [cType, sqlType, size, digits, direction, answer] : bindings)
-    EXPECT_EQ(Bind(cType, sqlType, text, &whole, size, digits, direction), answer);
-  EXPECT_EQ(Execute("?"), "OK") << "the old binding holds";
+  EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, &terminated), "OK");
+  for (const auto& [cType, sqlType, size, digits, direction, outcome] : bindings)
+    EXPECT_EQ(Bind(cType, sqlType, text, &terminated, size, digits, direction), outcome);
+  EXPECT_EQ(Execute("?"), "OK") << "A failed SQLBindParameter must keep the previous binding.";
   SQLFreeStmt(m_statement, SQL_CLOSE);
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, nullptr, &null, 1, 0, SQL_PARAM_OUTPUT, 1, 10), "HY009");
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, nullptr, 1, 0, SQL_PARAM_INPUT, 0), "07009");
@@ -143,35 +145,35 @@ TEST_F(ParameterTest, RefusesWhatCannotBe) {
     SQLSMALLINT cType, sqlType;
     const char* value;
     SQLLEN* length;
-    const char* answer;
+    const char* outcome;
     const char* sql = "?";
-  } values[] = {{SQL_C_CHAR, SQL_VARCHAR, "", &wrong, "HY090"},
-                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &whole, "HY090"},
+  } values[] = {{SQL_C_CHAR, SQL_VARCHAR, "", &invalid, "HY090"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &terminated, "HY090"},
                 {SQL_C_CHAR, SQL_VARCHAR, nullptr, &three, "HY090"},
                 {SQL_C_SLONG, SQL_INTEGER, nullptr, nullptr, "07002"},
                 {SQL_C_CHAR, SQL_VARCHAR, nullptr, &null, "OK"},
-                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &none, "OK"},
-                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &none, "07S01", "? strict"},
-                {SQL_C_CHAR, SQL_VARCHAR, "abc", &whole, "22001"},
-                {SQL_C_CHAR, SQL_INTEGER, "99999999999", &whole, "22003"},
-                {SQL_C_CHAR, SQL_INTEGER, "x", &whole, "22018"},
-                {SQL_C_CHAR, SQL_TYPE_DATE, "2024-01-01 10:00:00", &whole, "22008"},
-                {SQL_C_CHAR, SQL_INTERVAL_DAY, "1000", &whole, "22015"}};
-  for (const auto& [cType, sqlType, value, length, answer, sql] : values) {
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &useDefault, "OK"},
+                {SQL_C_CHAR, SQL_VARCHAR, nullptr, &useDefault, "07S01", "? strict"},
+                {SQL_C_CHAR, SQL_VARCHAR, "abc", &terminated, "22001"},
+                {SQL_C_CHAR, SQL_INTEGER, "99999999999", &terminated, "22003"},
+                {SQL_C_CHAR, SQL_INTEGER, "x", &terminated, "22018"},
+                {SQL_C_CHAR, SQL_TYPE_DATE, "2024-01-01 10:00:00", &terminated, "22008"},
+                {SQL_C_CHAR, SQL_INTERVAL_DAY, "1000", &terminated, "22015"}};
+  for (const auto& [cType, sqlType, value, length, outcome, sql] : values) {
     EXPECT_EQ(Bind(cType, sqlType, const_cast<char*>(value), length, 2), "OK");
-    EXPECT_EQ(Execute(sql), answer) << (value ? value : "null") << " to " << sqlType;
+    EXPECT_EQ(Execute(sql), outcome) << (value ? value : "null") << " to " << sqlType;
     SQLFreeStmt(m_statement, SQL_CLOSE);
   }
 }
 
-TEST_F(ParameterTest, RefusesPiecesThatDontFit) {
+TEST_F(ParameterTest, PutDataRejectsInvalidParts) {
   SQLLEN length = SQL_DATA_AT_EXEC;
   char text[] = "12345678901";
   std::int32_t number = 7;
   const struct {
     SQLSMALLINT cType, sqlType;
-    std::vector<std::pair<void*, SQLLEN>> pieces;
-    const char* answer;
+    std::vector<std::pair<void*, SQLLEN>> parts;
+    const char* outcome;
   } cases[] = {{SQL_C_SLONG, SQL_INTEGER, {{&number, 4}, {&number, 4}}, "HY019"},
                {SQL_C_SLONG, SQL_VARCHAR, {{&number, 4}, {&number, 4}}, "HY019"},
                {SQL_C_CHAR, SQL_VARCHAR, {{nullptr, SQL_NULL_DATA}, {text, 1}}, "HY020"},
@@ -181,21 +183,21 @@ TEST_F(ParameterTest, RefusesPiecesThatDontFit) {
                {SQL_C_CHAR, SQL_VARCHAR, {{nullptr, 5}}, "HY009"},
                {SQL_C_BINARY, SQL_VARBINARY, {{text, 9}, {text, 2}}, "22001"},
                {SQL_C_CHAR, SQL_INTEGER, {{text, 11}}, "22003"}};
-  for (const auto& [cType, sqlType, pieces, answer] : cases) {
-    SCOPED_TRACE(answer);
+  for (const auto& [cType, sqlType, parts, outcome] : cases) {
+    SCOPED_TRACE(outcome);
     EXPECT_EQ(Bind(cType, sqlType, nullptr, &length), "OK");
     EXPECT_EQ(Execute("?"), "data");
-    EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "data");
+    EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "data");
     std::string last;
-    for (const auto& [data, size] : pieces) last = Answer(SQLPutData(m_statement, data, size));
-    EXPECT_EQ(last, answer);
-    EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY010") << "that was the end";
+    for (const auto& [data, size] : parts) last = Outcome(SQLPutData(m_statement, data, size));
+    EXPECT_EQ(last, outcome);
+    EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "HY010") << "The error must end the execution.";
   }
-  // The application binds anew behind the statement's back.
+  // The application changes the APD directly while the statement is waiting for data.
   const SQLHDESC apd = GetDescriptor(SQL_ATTR_APP_PARAM_DESC);
   EXPECT_EQ(Execute("?"), "data");
   EXPECT_EQ(SQLSetDescField(apd, 1, SQL_DESC_DATA_PTR, text, 0), SQL_SUCCESS);
-  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY010");
+  EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "HY010");
   EXPECT_EQ(Execute("?"), "data");
   SQLCancel(m_statement);
 }
@@ -217,7 +219,7 @@ TEST_F(ParameterTest, DescriptorsOfParametersCanBeCopied) {
   EXPECT_STREQ(reinterpret_cast<char*>(name), "price");
   EXPECT_EQ((std::array{type, precision, scale}), (std::array<SQLSMALLINT, 3>{SQL_DECIMAL, 5, 2}));
   EXPECT_EQ(Execute("?"), "OK");
-  // Both are types of buffers, too.
+  // An IPD can be copied to an APD if its type is also a C type: SQL_INTEGER is one, and SQL_VARCHAR isn't.
   EXPECT_EQ(SQLSetDescField(ipd, 1, SQL_DESC_CONCISE_TYPE, SQLPOINTER(SQL_INTEGER), 0), SQL_SUCCESS);
   EXPECT_EQ(SQLCopyDesc(ipd, apd), SQL_SUCCESS);
   EXPECT_EQ(SQLSetDescField(ipd, 1, SQL_DESC_CONCISE_TYPE, SQLPOINTER(SQL_VARCHAR), 0), SQL_SUCCESS);
@@ -225,8 +227,8 @@ TEST_F(ParameterTest, DescriptorsOfParametersCanBeCopied) {
   SQLFreeHandle(SQL_HANDLE_STMT, other);
 }
 
-// ODBC 2 knows no execution that succeeds in part.
-TEST_F(ParameterTest, FailsForOldApplicationsWithOneSet) {
+// In ODBC 2, an execution can't succeed in part.
+TEST_F(ParameterTest, OneFailedSetFailsAnOdbc2Execution) {
   SQLINTEGER numbers[3] = {1, 2, 3};
   HandleMap::Lookup<Statement>(m_statement)->GetDiagManager().SetODBCVersion(SQL_OV_ODBC2);
   SQLSetStmtAttr(m_statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(3), 0);
@@ -235,29 +237,31 @@ TEST_F(ParameterTest, FailsForOldApplicationsWithOneSet) {
   EXPECT_EQ(Execute("?"), "OK");
 }
 
-TEST_F(ParameterTest, DataSourcesDecideWhatIsEnough) {
+TEST_F(ParameterTest, DataSourcesMayRelaxParameterCountAndFailureRules) {
   DSI::IConnection& connection = HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection();
   SQLINTEGER numbers[2] = {1, 2};
   EXPECT_EQ(Bind(SQL_C_SLONG, SQL_INTEGER, numbers, nullptr), "OK");
   EXPECT_EQ(Execute("? ?"), "07002");
-  connection.Set(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, 1);
+  constexpr std::uint32_t kMayBeFewer = 1;
+  connection.Set(DSI::DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, kMayBeFewer);
   EXPECT_EQ(Execute("? ?"), "OK");
   SQLSMALLINT columns = 0;
   EXPECT_EQ(SQLNumResultCols(m_statement, &columns), SQL_SUCCESS);
   EXPECT_EQ(columns, 1);
   SQLFreeStmt(m_statement, SQL_CLOSE);
 
-  // Whether it is an error that no set succeeds: of two, and of one.
+  // The flags decide whether an execution fails if no set succeeds.
+  constexpr std::uint32_t kArrayMayFail = 2, kSingleSetMayFail = 4;
   const struct {
     std::uint32_t flags;
     SQLULEN sets;
     SQLRETURN result;
   } cases[] = {{0, 1, SQL_ERROR},
                {0, 2, SQL_ERROR},
-               {2, 1, SQL_ERROR},
-               {2, 2, SQL_SUCCESS_WITH_INFO},
-               {4, 1, SQL_SUCCESS_WITH_INFO},
-               {4, 2, SQL_ERROR}};
+               {kArrayMayFail, 1, SQL_ERROR},
+               {kArrayMayFail, 2, SQL_SUCCESS_WITH_INFO},
+               {kSingleSetMayFail, 1, SQL_SUCCESS_WITH_INFO},
+               {kSingleSetMayFail, 2, SQL_ERROR}};
   for (const auto& [flags, sets, result] : cases) {
     connection.Set(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS, flags);
     SQLSetStmtAttr(m_statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(sets), 0);
@@ -267,18 +271,18 @@ TEST_F(ParameterTest, DataSourcesDecideWhatIsEnough) {
   }
 }
 
-TEST_F(ParameterTest, ProductsHaveTheirSay) {
-  static std::string told;
+TEST_F(ParameterTest, SemanticsHooksAreCalledForParameters) {
+  static std::string calls;
   struct Semantics : DSI::ODBCSemantics {
     void AdjustBinding(DSI::IStatement&, DSI::ParameterBinding& binding) override {
       if (binding.sqlType == SQL_CHAR) binding.sqlType = SQL_VARCHAR;
     }
     void OnParameterBound(DSI::IStatement&, const DSI::ParameterBinding& binding,
                           const SqlTypeMetadata& sqlType, const SqlCTypeMetadata& cType) override {
-      told += std::to_string(binding.parameter) + ": " + std::to_string(cType.GetCType()) + " to " +
-              std::to_string(sqlType.GetConciseType()) + "; ";
+      calls += std::to_string(binding.parameter) + ": " + std::to_string(cType.GetCType()) + " to " +
+               std::to_string(sqlType.GetConciseType()) + "; ";
     }
-    void OnUnknownParameterSize(DSI::IStatement&) override { told += "no size"; }
+    void OnUnknownParameterSize(DSI::IStatement&) override { calls += "no size"; }
     bool ShouldSkipParameterStatuses(DSI::IQueryExecutor&, const std::uint16_t*, const std::uint16_t*,
                                      std::uint64_t) override {
       return true;
@@ -294,11 +298,11 @@ TEST_F(ParameterTest, ProductsHaveTheirSay) {
   SQLUSMALLINT status = 77;
   SQLSetStmtAttr(m_statement, SQL_ATTR_PARAM_STATUS_PTR, &status, 0);
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_CHAR, text, nullptr, 0), "OK");
-  EXPECT_EQ(Answer(SQLPrepare(m_statement, Text("?"), SQL_NTS)), "OK");
+  EXPECT_EQ(Outcome(SQLPrepare(m_statement, Text("?"), SQL_NTS)), "OK");
   SQLULEN size = 7;
-  EXPECT_EQ(Answer(SQLDescribeParam(m_statement, 1, nullptr, &size, nullptr, nullptr)), "OK");
-  EXPECT_EQ(told, "1: 1 to 12; no size");
-  EXPECT_EQ(Answer(SQLExecute(m_statement)), "OK");
+  EXPECT_EQ(Outcome(SQLDescribeParam(m_statement, 1, nullptr, &size, nullptr, nullptr)), "OK");
+  EXPECT_EQ(calls, "1: 1 to 12; no size");
+  EXPECT_EQ(Outcome(SQLExecute(m_statement)), "OK");
   EXPECT_EQ(status, 77);
   DSI::TestDriver::s_createSemantics = createSemantics;
 }
@@ -342,12 +346,12 @@ TEST_F(ParameterTest, DataSourcesMayReplaceConverters) {
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_INTEGER, text, &atExecution, 0, 0, SQL_PARAM_INPUT, 2), "OK");
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_SMALLINT, text, nullptr, 0, 0, SQL_PARAM_INPUT, 3), "OK");
   EXPECT_EQ(Execute("? ? ?"), "data");
-  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "data");
-  EXPECT_EQ(Answer(SQLPutData(m_statement, text, 2)), "OK");
-  EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "OK");
+  EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "data");
+  EXPECT_EQ(Outcome(SQLPutData(m_statement, text, 2)), "OK");
+  EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "OK");
   std::array<SQLINTEGER, 3> received{};
   for (SQLUSMALLINT i = 0; i < 3; ++i) SQLBindCol(m_statement, i + 1, SQL_C_SLONG, &received[i], 0, nullptr);
-  EXPECT_EQ(Answer(SQLFetch(m_statement)), "OK");
+  EXPECT_EQ(Outcome(SQLFetch(m_statement)), "OK");
   EXPECT_EQ(received, (std::array<SQLINTEGER, 3>{3, 2, 123}));
 }
 
@@ -359,7 +363,7 @@ TEST_F(ParameterTest, CancelEndsTheWaitForAnotherStatement) {
   std::thread query([&] { SQLExecDirect(other, Text("wait"), SQL_NTS); });
   while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
 
-  std::thread sender([&] { EXPECT_EQ(Answer(SQLParamData(m_statement, nullptr)), "HY008"); });
+  std::thread sender([&] { EXPECT_EQ(Outcome(SQLParamData(m_statement, nullptr)), "HY008"); });
   const auto statement = HandleMap::Lookup<Statement>(m_statement);
   while (!statement->CancelRunningCall()) std::this_thread::yield();
   sender.join();
@@ -369,7 +373,7 @@ TEST_F(ParameterTest, CancelEndsTheWaitForAnotherStatement) {
   query.join();
 }
 
-// While one thread executes and sends, others cancel and bind on the descriptor that it uses.
+// One thread executes and sends data, while a second cancels the statement and a third changes its APD.
 TEST_F(ParameterTest, ThreadsMayCancelAndBind) {
   SQLHDESC const descriptor = Allocate(SQL_HANDLE_DESC, m_connection);
   SQLSetStmtAttr(m_statement, SQL_ATTR_APP_PARAM_DESC, descriptor, 0);

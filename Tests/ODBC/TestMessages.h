@@ -6,7 +6,7 @@
 
 namespace Kovra::ODBC {
 
-// Answers "LOCALE:KEY" and 7.
+// A message source that returns "LOCALE:KEY" as the text and 7 as the native error code of every message.
 class TestMessages : public Support::IMessageSource {
  public:
   Message LoadMessage(const std::string& locale, const Support::kovra_wstring& key, std::int32_t,

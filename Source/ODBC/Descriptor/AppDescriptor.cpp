@@ -54,7 +54,7 @@ AppDescriptorRecord AppDescriptor::MakeRecord() const {
   return {GetParentConnection().GetDSIConnection().GetTypeFactoryProvider(), GetAnsiEncoding()};
 }
 
-// The record, or what one is that was never set.
+// Returns a copy of the record, or a default record if it was never set.
 AppDescriptorRecord AppDescriptor::FindRecord(SQLSMALLINT number) const {
   const auto found = m_records.find(number);
   return found == m_records.end() ? MakeRecord() : found->second;
@@ -150,10 +150,10 @@ AttributeData AppDescriptor::GetCustomField(SQLSMALLINT number, SQLSMALLINT fiel
 }
 
 void AppDescriptor::CopyRecordsFrom(const Descriptor& source) {
-  const auto* const buffers = dynamic_cast<const AppDescriptor*>(&source);
-  if (!buffers) return Descriptor::CopyRecordsFrom(source);
-  m_records = buffers->m_records;
-  m_count = buffers->m_count;
+  const auto* const other = dynamic_cast<const AppDescriptor*>(&source);
+  if (!other) return Descriptor::CopyRecordsFrom(source);
+  m_records = other->m_records;
+  m_count = other->m_count;
   if (m_kind == Kind::Parameter) m_records.erase(0);
   m_generation = ++s_lastGeneration;
 }

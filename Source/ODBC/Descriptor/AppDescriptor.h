@@ -12,11 +12,12 @@
 
 namespace Kovra::ODBC {
 
-// An application row or parameter descriptor: the application's buffers and their C types. Each statement has
-// one of its own for rows and one for parameters; the application may allocate more and use one for several
-// statements.
+// An application row descriptor (ARD) or application parameter descriptor (APD), which describes the
+// application's buffers and their C types. Each statement owns an implicit ARD and an implicit APD. The
+// application may also allocate explicit descriptors and share one between statements. Any thread may call
+// it.
 //
-// Who moves values prepares for the bindings once, and again when the generation has changed.
+// The cursor and ParameterTransfer cache the bindings, and read them again when GetGeneration changes.
 class AppDescriptor final : public Descriptor {
  public:
   enum class Kind { Row, Parameter, Explicit };
@@ -25,34 +26,39 @@ class AppDescriptor final : public Descriptor {
 
   bool IsExplicit() const { return m_kind == Kind::Explicit; }
 
-  // What SQLBindCol does, for a buffer. The column is unbound when it throws: HY003 for what isn't a C type,
-  // HY090 for a negative capacity.
+  // Binds a buffer for SQLBindCol. Throws HY003 for an invalid C type and HY090 for a negative capacity; the
+  // column is then unbound.
   void Bind(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
             SQLLEN* lengthOrIndicator);
-  // What SQLBindParameter says of a buffer, which isn't stored yet. Throws as Bind does.
+  // Builds a record from SQLBindParameter's arguments without storing it. Throws the same errors as Bind.
   AppDescriptorRecord MakeRecord(SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                  SQLLEN* lengthOrIndicator) const;
   void StoreRecord(SQLUSMALLINT number, const AppDescriptorRecord& record);
-  void DropRecord(SQLUSMALLINT number);  // nothing happens when there is none
-  void DropRecords();                    // all but that of the bookmark
+  // Removes a record if it exists.
+  void DropRecord(SQLUSMALLINT number);
+  // Removes all records except the bookmark record (number 0).
+  void DropRecords();
 
-  std::uint16_t CountBoundParameters() const;  // from the first on, without a gap
+  // Returns the number of consecutive records, starting at record 1.
+  std::uint16_t CountBoundParameters() const;
 
-  // No two states of any descriptors have the same generation.
+  // Returns a number that changes whenever a record changes. It is unique among all application descriptors,
+  // so it also changes when a statement switches to another descriptor.
   std::uint64_t GetGeneration() const { return m_generation; }
 
-  // While somebody holds this, the descriptor doesn't change: an application that unbinds a buffer must be
-  // free to delete it afterwards. Many may hold it at once. The next functions are for them only.
+  // Takes the descriptor's lock in shared mode. Code that accesses bound buffers must hold it, because an
+  // application may free a buffer as soon as it has unbound it. The four functions below require this lock.
   std::shared_lock<LightMutex> LockBindings() const { return std::shared_lock(GetLock()); }
-  // Those with a buffer, in ascending order.
+  // Returns the bindings that have a data pointer, ordered by record number. The bookmark is omitted.
   std::vector<std::pair<SQLUSMALLINT, Binding>> GetBindings() const;
-  // Also without a buffer, which a parameter may do without; null if it was never bound.
+  // Returns the binding of a record, or null if the record was never set. Its data pointer may be null, which
+  // is valid for a parameter.
   const Binding* FindBinding(SQLUSMALLINT number) const;
-  // SQL_C_DEFAULT says nothing of a buffer: gives the type that it means for a SQL type. Others stay.
+  // Returns the default C type for `sqlType` if `type` is SQL_C_DEFAULT, and otherwise `type`.
   SqlCTypeMetadata ResolveDefaultType(SQLUSMALLINT column, const SqlCTypeMetadata& type,
                                       const SqlTypeMetadata& sqlType) const;
-  // All that there is to know of a buffer of that C type on this connection. SQL_ARD_TYPE stands for the type
-  // of the column's record; throws 07009 when there is none, and HY003 for what is not a C type.
+  // Returns the metadata of C type `cType`, with this connection's encoding. For SQL_ARD_TYPE it returns the
+  // type of the column's record, or throws 07009 if there is none. Throws HY003 for an invalid C type.
   SqlCTypeMetadata GetBufferType(SQLUSMALLINT column, SQLSMALLINT cType) const;
 
  private:
@@ -70,7 +76,7 @@ class AppDescriptor final : public Descriptor {
 
   const Kind m_kind;
   SQLSMALLINT m_count = 0;
-  std::map<SQLSMALLINT, AppDescriptorRecord> m_records;  // those that were ever set; others are as new ones
+  std::map<SQLSMALLINT, AppDescriptorRecord> m_records;  // sparse: a missing record has default values
   std::atomic<std::uint64_t> m_generation;
 };
 

@@ -10,21 +10,23 @@
 
 namespace Kovra::ODBC {
 
-// A buffer of the application: its type, and where the value, its length and "it is NULL" belong. All three
-// may be null, and the last two are usually the same.
+// Describes an application buffer: its C type and the addresses of the value, the length and the indicator.
+// Any of the addresses may be null, and the last two are usually equal.
 struct Binding {
   SqlCTypeMetadata type;
   std::byte* data = nullptr;
   SQLLEN* length = nullptr;
   SQLLEN* indicator = nullptr;
-  std::uint64_t generation = 0;  // of its descriptor, when the record was last changed
+  std::uint64_t generation = 0;  // the descriptor's generation at the record's last change
 };
 
-// A record of an application descriptor: one column or parameter. It is bound while it has a buffer; whatever
-// changes its type unbinds it, because the buffer was meant for the old one.
+// One column of an ARD or one parameter of an APD. The record is bound while it has a data pointer. Changing
+// a field of its type unbinds it, because the buffer was meant for the old type. The lock of the descriptor
+// that stores a record guards it.
 class AppDescriptorRecord final : public DescriptorRecord {
  public:
-  // Of type SQL_C_DEFAULT. `types` must outlive the record; `charEncoding` is that of SQL_C_CHAR.
+  // Creates a record of type SQL_C_DEFAULT. `types` must outlive the record. `charEncoding` is the encoding
+  // of SQL_C_CHAR.
   AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding);
 
   const Binding& GetBinding() const { return m_binding; }
@@ -34,8 +36,8 @@ class AppDescriptorRecord final : public DescriptorRecord {
   // a standard C type nor one of the data source.
   void SetBufferType(SQLSMALLINT cType);
 
-  // These know the record fields of application descriptors. A value that can't be is thrown, and then
-  // changes nothing.
+  // These functions read and write a record field (SQL_DESC_*). An invalid field or value throws and leaves
+  // the record unchanged.
   AttributeData GetField(SQLSMALLINT field) const;
   void SetField(SQLSMALLINT field, const AttributeData& value);
 

@@ -8,7 +8,7 @@ namespace {
 
 using enum DescriptorField::Access;
 
-// What makes a type, in the order in which it must be set.
+// The fields that define a type. They must be set in this order, because setting one may reset later ones.
 constexpr SQLSMALLINT kTypeFields[] = {SQL_DESC_CONCISE_TYPE,
                                        SQL_DESC_DATETIME_INTERVAL_CODE,
                                        SQL_DESC_DATETIME_INTERVAL_PRECISION,
@@ -47,9 +47,10 @@ Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess acces
 
 Descriptor::~Descriptor() = default;
 
-// Runs a function that reads or writes one field, while it holds the lock in the way that it needs.
-template <class Held, class Body>
-SQLRETURN Descriptor::RunOnField(const Held& /*lock*/, const char* function, SQLSMALLINT record,
+// Runs an ODBC function that reads or writes a field. The caller passes a temporary lock object, shared or
+// exclusive, which holds the descriptor's lock for the whole call.
+template <class Lock, class Body>
+SQLRETURN Descriptor::RunOnField(const Lock& /*lock*/, const char* function, SQLSMALLINT record,
                                  SQLSMALLINT id, Body&& body) {
   return Run(function, [&] {
     const DescriptorField* const field = DescriptorFields::Find(id);
@@ -77,6 +78,7 @@ SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const
                     [&](const DescriptorField& field) {
                       if (!Allows(field, Read)) ThrowUnknownField();
                       const AttributeData data = ReadField(record, id, field);
+                      // ODBC defines this field as SQLINTEGER, but its statement attributes as SQLULEN.
                       if (id == SQL_DESC_BIND_TYPE) {
                         value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
                       } else {
@@ -110,7 +112,7 @@ SQLRETURN Descriptor::SQLGetDescRecW(SQLSMALLINT record, const TextOut& name, SQ
                       get(SQL_DESC_PRECISION, precision);
                       get(SQL_DESC_SCALE, scale);
                       if (length) *length = GetRecordField(record, SQL_DESC_OCTET_LENGTH).GetIntNativeValue();
-                      // Buffers have no names.
+                      // Application descriptors have neither a name nor a nullability.
                       if (m_access == &DescriptorField::app) return;
                       get(SQL_DESC_NULLABLE, nullable);
                       name.Write(GetRecordField(record, SQL_DESC_NAME).GetWStringValue(), GetDiagManager());
@@ -124,7 +126,7 @@ SQLRETURN Descriptor::SQLSetDescRec(SQLSMALLINT record, SQLSMALLINT type, SQLSMA
                     [&](const DescriptorField& field) {
                       CheckWritable(field);
                       if (record == 0)
-                        GetRecordField(record, SQL_DESC_TYPE);  // throws if there is no bookmark
+                        GetRecordField(record, SQL_DESC_TYPE);  // throws if this descriptor has no record 0
                       const auto set = [&](SQLSMALLINT id, auto value) {
                         SetRecordField(record, id, AttributeData(value));
                       };
@@ -156,7 +158,7 @@ SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
     try {
       CopyRecordsFrom(source);
     } catch (const NoDataException& exception) {
-      throw ODBCException(exception);  // nothing to copy is an error here
+      throw ODBCException(exception);  // SQLCopyDesc reports an error instead of SQL_NO_DATA.
     }
     for (const DescriptorField& field : DescriptorFields::kFields) {
       if (field.isHeader && field.id != SQL_DESC_COUNT && Allows(field, Write) && source.Allows(field, Read))
@@ -168,11 +170,11 @@ SQLRETURN Descriptor::SQLCopyDesc(Descriptor& source) {
 void Descriptor::CopyRecordsFrom(const Descriptor& source) {
   const int count = source.GetCount();
   SetCount(0);
-  for (int i = 1; i <= count; ++i) {  // there may be as many as an SQLSMALLINT can count
+  for (int i = 1; i <= count; ++i) {  // An SQLSMALLINT would overflow at the maximum count.
     const auto record = static_cast<SQLSMALLINT>(i);
     for (const SQLSMALLINT field : kTypeFields)
       SetRecordField(record, field, source.GetRecordField(record, field));
-    // Only columns and parameters have these.
+    // Only implementation descriptors have a signedness and a name.
     if (m_access == &DescriptorField::app || source.m_access == &DescriptorField::app) continue;
     SetRecordField(record, SQL_DESC_UNSIGNED, source.GetRecordField(record, SQL_DESC_UNSIGNED));
     const AttributeData name = source.GetRecordField(record, SQL_DESC_NAME);

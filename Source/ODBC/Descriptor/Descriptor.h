@@ -12,9 +12,10 @@
 
 namespace Kovra::ODBC {
 
-// Behind a descriptor handle: the base of the four kinds of descriptors, with the header that all have and
-// the functions that applications call. Any thread may call it at any time; its lock comes after those of
-// connections and statements, and nothing else is called while it is held.
+// The object behind a descriptor handle, and the base class of the ARD, APD, IRD and IPD. It holds the header
+// fields and implements the ODBC descriptor functions. HandleMap and the statements that use a descriptor
+// share its ownership. Any thread may call it at any time. Its lock is taken after the connection's lock and
+// the statement's lock.
 class Descriptor : public HandleObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DESC;
@@ -33,10 +34,11 @@ class Descriptor : public HandleObject {
                           SQLLEN* indicator);
   SQLRETURN SQLCopyDesc(Descriptor& source);
 
-  // For the statement, which keeps some of its attributes here. Errors are thrown.
+  // These functions serve the statement attributes that are stored as header fields. They throw their errors
+  // instead of posting them.
   AttributeData GetHeaderField(SQLSMALLINT field) const;
   void SetHeaderField(SQLSMALLINT field, const AttributeData& value);
-  // The same without a look-up, for every fetch.
+  // These functions read one header field without taking the lock, because every fetch calls them.
   SQLULEN GetArraySize() const { return m_arraySize; }
   SQLUSMALLINT* GetArrayStatusPtr() const { return m_arrayStatus; }
   SQLULEN GetBindType() const { return m_bindType; }  // the size of a row, or SQL_BIND_BY_COLUMN
@@ -46,11 +48,11 @@ class Descriptor : public HandleObject {
  protected:
   using FieldAccess = DescriptorField::Access DescriptorField::*;
 
-  // `access` names the column of the field table that holds for this kind of descriptor.
+  // `access` selects the column of DescriptorFields::kFields that applies to this kind of descriptor.
   Descriptor(std::shared_ptr<Connection> connection, FieldAccess access, bool isExplicit = false);
 
-  // What the kinds of descriptors do differently. All run under the lock and are asked for fields only that
-  // the field table allows.
+  // Each kind of descriptor implements the functions below. They are called with the lock held. For
+  // SQLGetDescField and SQLSetDescField, this class has already checked the field's access rights.
   virtual SQLSMALLINT GetCount() const = 0;
   virtual void SetCount(SQLSMALLINT count) = 0;
   virtual AttributeData GetRecordField(SQLSMALLINT record, SQLSMALLINT field) const = 0;
@@ -59,15 +61,16 @@ class Descriptor : public HandleObject {
   virtual AttributeData GetCustomField(SQLSMALLINT record, SQLSMALLINT field) const {
     return GetRecordField(record, field);
   }
-  // Copies the types of columns or parameters.
+  // Replaces the records for SQLCopyDesc. This default, for descriptors of different kinds, copies the type
+  // fields, and the name and signedness between implementation descriptors.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
-  // Who uses what the records say shares it.
+  // Returns the descriptor's lock. Readers of the records hold it in shared mode.
   LightMutex& GetLock() const { return m_lock; }
 
  private:
-  template <class Held, class Body>
-  SQLRETURN RunOnField(const Held& lock, const char* function, SQLSMALLINT record, SQLSMALLINT field,
+  template <class Lock, class Body>
+  SQLRETURN RunOnField(const Lock& lock, const char* function, SQLSMALLINT record, SQLSMALLINT field,
                        Body&& body);
   bool Allows(const DescriptorField& field, DescriptorField::Access access) const {
     return field.*m_access & access;
@@ -82,7 +85,7 @@ class Descriptor : public HandleObject {
   const bool m_isExplicit;
   mutable LightMutex m_lock;
 
-  // Written under the lock, read by every fetch, also without it.
+  // The header fields are written under the lock. They are atomic because a fetch reads them without it.
   std::atomic<SQLULEN> m_arraySize = 1;
   std::atomic<SQLUSMALLINT*> m_arrayStatus = nullptr;
   std::atomic<SQLULEN> m_bindType = SQL_BIND_BY_COLUMN;

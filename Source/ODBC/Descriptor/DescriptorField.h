@@ -11,13 +11,12 @@
 
 namespace Kovra::ODBC {
 
-// Fields of our own.
+// Driver-defined descriptor fields.
 inline constexpr SQLSMALLINT kDescDataSourceType = 16385;  // the data source's code for a column's type
 inline constexpr SQLSMALLINT kDescEncoding = 16386;        // an EncodingType
-inline constexpr SQLSMALLINT kDescTypeNullable = 16387;    // what the column's type says of NULL
+inline constexpr SQLSMALLINT kDescTypeNullable = 16387;    // the nullability of the column's type
 
-// What there is to know of a descriptor field: its type, and what each kind of descriptor lets applications
-// do with it.
+// Describes one descriptor field: its type, and the access that each kind of descriptor gives applications.
 struct DescriptorField {
   enum Access : std::uint8_t { None = 0, Read = 1, Write = 2, ReadWrite = 3 };
 
@@ -25,9 +24,9 @@ struct DescriptorField {
   const char* name;
   AttributeData::Type type;
   bool isHeader;
-  Access app;        // of application descriptors
-  Access implParam;  // of implementation parameter descriptors
-  Access implRow;    // of implementation row descriptors
+  Access app;        // in an ARD or an APD
+  Access implParam;  // in an IPD
+  Access implRow;    // in an IRD
 };
 
 namespace DescriptorFields {
@@ -97,7 +96,7 @@ static_assert(std::ranges::is_sorted(kFields, {}, &DescriptorField::id));
 // columns; the value of each field determines its type.
 inline constexpr DescriptorField kCustom{0, nullptr, WString, kRecord, ReadWrite, ReadWrite, Read};
 
-// Null for a field that no descriptor has.
+// Returns the field's row in kFields, or null if it has none.
 constexpr const DescriptorField* Find(SQLSMALLINT id) {
   const auto* field = std::ranges::lower_bound(kFields, id, {}, &DescriptorField::id);
   return field != std::end(kFields) && field->id == id ? field : nullptr;
@@ -105,20 +104,22 @@ constexpr const DescriptorField* Find(SQLSMALLINT id) {
 
 }  // namespace DescriptorFields
 
-// A size for a field that may be too narrow for it.
+// Returns `size` as a field value of type `To`, limited to the maximum of that type.
 template <class To>
 AttributeData Clamp(std::size_t size) {
   return AttributeData(static_cast<To>(std::min<std::size_t>(size, std::numeric_limits<To>::max())));
 }
 
-// The codes of SQL_DESC_DATETIME_INTERVAL_CODE for SQL_DATETIME and for SQL_INTERVAL, and the concise types
-// that they stand for; other codes throw HY021.
+// These functions check whether a SQL_DESC_DATETIME_INTERVAL_CODE is valid for SQL_DATETIME or SQL_INTERVAL.
 constexpr bool IsDatetimeCode(SQLSMALLINT code) {
   return code >= SQL_CODE_DATE && code <= SQL_CODE_TIMESTAMP;
 }
 constexpr bool IsIntervalCode(SQLSMALLINT code) {
   return code >= SQL_CODE_YEAR && code <= SQL_CODE_MINUTE_TO_SECOND;
 }
+
+// These functions return the concise type for a SQL_DESC_DATETIME_INTERVAL_CODE. An invalid code throws
+// HY021.
 SQLSMALLINT DatetimeCodeToConciseType(SQLSMALLINT code);
 SQLSMALLINT IntervalCodeToConciseType(SQLSMALLINT code);
 

@@ -5,8 +5,9 @@
 
 namespace Kovra::ODBC {
 
-// How a record of a descriptor says its type, whether that is a C type or a SQL type: the concise type, and
-// the verbose type with a code that follow from it and can also be set one by one.
+// The base class of writable descriptor records. It keeps SQL_DESC_CONCISE_TYPE consistent with SQL_DESC_TYPE
+// and SQL_DESC_DATETIME_INTERVAL_CODE, for both C types and SQL types. The lock of the descriptor that stores
+// a record guards it.
 class DescriptorRecord {
  public:
   virtual ~DescriptorRecord() = default;
@@ -19,20 +20,22 @@ class DescriptorRecord {
   SQLSMALLINT GetType() const { return m_type; }
   SQLSMALLINT GetCode() const { return m_code; }
 
-  // These throw HY021 for what is no type, and then change nothing.
+  // SetType and SetConciseType throw HY021 for an invalid type and leave the record unchanged. SetCode
+  // accepts any code, because the application may set the matching type afterward.
   void SetType(SQLSMALLINT type);
   void SetConciseType(SQLSMALLINT type);
   void SetCode(SQLSMALLINT code);
 
-  // Whether all that was set belongs together; HY021 or HY104 if not.
+  // Performs ODBC's consistency check. Throws HY021 if the code doesn't match the type, and HY104 for an
+  // invalid precision or scale.
   void CheckConsistency(const Support::TypeMetadata& type) const;
 
  private:
   virtual bool IsConciseType(SQLSMALLINT type) const = 0;
   virtual void ApplyConciseType(SQLSMALLINT type) = 0;
 
-  SQLSMALLINT m_type = SQL_C_DEFAULT;  // SQL_DATETIME and SQL_INTERVAL stand for all of their kind
-  SQLSMALLINT m_code = 0;              // which of these it is
+  SQLSMALLINT m_type = SQL_C_DEFAULT;  // SQL_DESC_TYPE, the verbose type
+  SQLSMALLINT m_code = 0;              // SQL_DESC_DATETIME_INTERVAL_CODE
 };
 
 }  // namespace Kovra::ODBC

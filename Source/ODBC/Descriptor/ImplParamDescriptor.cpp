@@ -18,10 +18,11 @@ SQLSMALLINT ToRecordNumber(std::uint16_t number) {
   return static_cast<SQLSMALLINT>(number);
 }
 
-// Collects what a data source says of its parameters, so that it works without the descriptor's lock.
-class Population final : public DSI::IParameterRegistrar {
+// Collects the data source's parameter descriptions, so that the data source runs without the descriptor's
+// lock and all records are stored at once.
+class ParameterCollector final : public DSI::IParameterRegistrar {
  public:
-  Population(const ImplParamDescriptor& descriptor, const TypeFactoryProvider& types)
+  ParameterCollector(const ImplParamDescriptor& descriptor, const TypeFactoryProvider& types)
       : m_descriptor(descriptor), m_types(types) {}
 
   std::optional<DSI::DSIParameter> GetParameter(std::uint16_t number) const override {
@@ -72,10 +73,10 @@ void ImplParamDescriptor::DropUnboundRecords(const AppDescriptor& apd) {
 }
 
 void ImplParamDescriptor::Populate(DSI::IQueryExecutor& executor) {
-  Population population(*this, GetTypes());
-  executor.PopulateParameters(population);
+  ParameterCollector collector(*this, GetTypes());
+  executor.PopulateParameters(collector);
   const std::lock_guard lock(GetLock());
-  for (const auto& [number, record] : population.GetRecords()) Store(number, record);
+  for (const auto& [number, record] : collector.GetRecords()) Store(number, record);
 }
 
 AttributeData ImplParamDescriptor::GetParameterField(SQLUSMALLINT number, SQLSMALLINT field) const {
@@ -93,7 +94,7 @@ void ImplParamDescriptor::RegisterParameter(std::uint16_t number, DSI::DSIParame
   StoreRecord(number, ImplParamDescriptorRecord(GetTypes(), std::move(parameter)));
 }
 
-// The record, or what one is that was never set.
+// Returns a copy of the record, or a default record if it was never set.
 ImplParamDescriptorRecord ImplParamDescriptor::FindRecord(SQLSMALLINT number) const {
   const auto found = m_records.find(number);
   return found == m_records.end() ? ImplParamDescriptorRecord(GetTypes()) : found->second;

@@ -12,28 +12,28 @@
 
 namespace Kovra::ODBC {
 
-// A statement's implementation parameter descriptor: the SQL type and the direction of each parameter, as the
-// application says them or the data source does.
+// A statement's implementation parameter descriptor (IPD): the SQL type and the direction of each parameter,
+// as described by the application or by the data source. Any thread may call it.
 class ImplParamDescriptor final : public Descriptor, public DSI::IParameterRegistrar {
  public:
   explicit ImplParamDescriptor(std::shared_ptr<Connection> connection);
 
-  // What SQLBindParameter says of a parameter, which isn't stored yet.
+  // Builds a record from SQLBindParameter's arguments without storing it.
   ImplParamDescriptorRecord MakeRecord(const DSI::ParameterBinding& binding,
                                        const SqlCTypeMetadata& buffer) const;
   void StoreRecord(SQLUSMALLINT number, const ImplParamDescriptorRecord& record);
 
-  // Forgets what was said of parameters that aren't bound, also for another query.
+  // Removes the records of the parameters that `apd` doesn't bind.
   void DropUnboundRecords(const AppDescriptor& apd);
 
-  // Lets a prepared query describe its parameters: all that it knows, or nothing when it throws. What the
-  // application has said of others stays.
+  // Stores the data source's descriptions of a prepared query's parameters. Records that the data source
+  // doesn't describe are kept. If the data source throws, no record changes.
   void Populate(DSI::IQueryExecutor& executor);
 
-  // For SQLDescribeParam: throws 07009 for a parameter that nobody has described.
+  // Returns a field for SQLDescribeParam. Throws 07009 if `number` is 0 or greater than SQL_DESC_COUNT.
   AttributeData GetParameterField(SQLUSMALLINT number, SQLSMALLINT field) const;
 
-  // Changes with every record; no two states have the same.
+  // Returns a number that increases whenever a record changes.
   std::uint64_t GetGeneration() const { return m_generation; }
 
   std::optional<DSI::DSIParameter> GetParameter(std::uint16_t number) const override;
@@ -54,7 +54,7 @@ class ImplParamDescriptor final : public Descriptor, public DSI::IParameterRegis
   void Store(SQLSMALLINT number, const ImplParamDescriptorRecord& record);
 
   SQLSMALLINT m_count = 0;
-  Records m_records;  // those that were ever set; others are as new ones
+  Records m_records;  // sparse: a missing record has default values
   std::atomic<std::uint64_t> m_generation = 1;
 };
 

@@ -18,7 +18,7 @@ bool HasSeconds(SQLSMALLINT type) {
          type == SQL_INTERVAL_HOUR_TO_SECOND || type == SQL_INTERVAL_MINUTE_TO_SECOND;
 }
 
-// A precision or a scale that is no number of digits.
+// Converts a column size to a precision. Throws HY104 if it is too large.
 std::int16_t ToPrecision(std::uint64_t value) {
   if (value > std::numeric_limits<std::int16_t>::max()) kErrors.invalidPrecision.Throw();
   return static_cast<std::int16_t>(value);
@@ -38,7 +38,7 @@ ImplParamDescriptorRecord::ImplParamDescriptorRecord(const TypeFactoryProvider& 
   CheckConsistency(*m_parameter.type);
 }
 
-// Types are shared with executions, so they are replaced, not changed.
+// Applies `change` to a copy of the type, because an execution may still be using the original.
 template <class Change>
 void ImplParamDescriptorRecord::ChangeType(const Change& change) {
   auto type = m_parameter.type->Clone();
@@ -110,7 +110,7 @@ AttributeData ImplParamDescriptorRecord::GetField(SQLSMALLINT field, SQLINTEGER 
 }
 
 void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData& value) {
-  const bool isTime = GetType() == SQL_DATETIME || GetType() == SQL_INTERVAL;
+  const bool isDatetimeOrInterval = GetType() == SQL_DATETIME || GetType() == SQL_INTERVAL;
   const bool isApproximate = m_parameter.type->IsApproximateType();
   switch (field) {
     case SQL_DESC_TYPE: {
@@ -127,7 +127,7 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
     case SQL_DESC_DATETIME_INTERVAL_CODE:
       return SetCode(value.GetInt16Value());
     case SQL_DESC_LENGTH:
-      if (GetType() == SQL_INTERVAL) return;  // it follows from the precisions
+      if (GetType() == SQL_INTERVAL) return;  // An interval's length is derived from its precisions.
       [[fallthrough]];
     case SQL_DESC_DATETIME_INTERVAL_PRECISION: {
       const std::uint64_t length =
@@ -136,7 +136,7 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
         type.SetLengthOrIntervalPrecision(length);
         if (type.IsExactNumericType())
           type.SetPrecision(ToPrecision(length));
-        else if (!isTime && !isApproximate)
+        else if (!isDatetimeOrInterval && !isApproximate)
           type.SetPrecision(Clamp<std::int16_t>(length).GetInt16Value());
       });
     }
@@ -144,11 +144,13 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
       if (isApproximate) return;
       return ChangeType([&](SqlTypeMetadata& type) {
         type.SetPrecision(value.GetInt16Value());
-        if (!isTime) type.SetLengthOrIntervalPrecision(std::max<std::int16_t>(value.GetInt16Value(), 0));
+        if (!isDatetimeOrInterval)
+          type.SetLengthOrIntervalPrecision(std::max<std::int16_t>(value.GetInt16Value(), 0));
       });
     case SQL_DESC_SCALE:
       return ChangeType([&](SqlTypeMetadata& type) {
-        isTime ? type.SetPrecision(value.GetInt16Value()) : type.SetScale(value.GetInt16Value());
+        isDatetimeOrInterval ? type.SetPrecision(value.GetInt16Value())
+                             : type.SetScale(value.GetInt16Value());
       });
     case SQL_DESC_OCTET_LENGTH:
       if (value.GetIntNativeValue() < 0) kErrors.invalidLength.Throw();
@@ -167,7 +169,7 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
       if (value.GetInt16Value() != SQL_UNNAMED) kErrors.cannotSetNamed.Throw();
       m_parameter.isUnnamed = true;
       return;
-    case SQL_DESC_DATA_PTR:  // only to test what was set
+    case SQL_DESC_DATA_PTR:  // In an IPD, setting this field only triggers the consistency check.
       return CheckConsistency(*m_parameter.type);
     default:
       return ChangeType([&](SqlTypeMetadata& type) { type.SetField(field, value); });

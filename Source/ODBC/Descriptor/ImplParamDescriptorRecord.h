@@ -9,22 +9,22 @@
 
 namespace Kovra::ODBC {
 
-// A record of an implementation parameter descriptor: what the application, the data source or both have said
-// of one parameter.
+// One parameter of an IPD, as described by the application, the data source or both. The lock of the
+// descriptor that stores a record guards it.
 class ImplParamDescriptorRecord final : public DescriptorRecord {
  public:
-  // Of no type yet. The types must outlive the record.
+  // Creates a record without a type. `types` must outlive the record.
   explicit ImplParamDescriptorRecord(const TypeFactoryProvider& types);
-  // As the data source describes the parameter.
+  // Creates a record from the data source's description of the parameter.
   ImplParamDescriptorRecord(const TypeFactoryProvider& types, DSI::DSIParameter parameter);
 
   const DSI::DSIParameter& GetParameter() const { return m_parameter; }
 
-  // What SQLBindParameter says of the SQL type.
+  // Sets the direction and the SQL type from SQLBindParameter's arguments.
   void Bind(const DSI::ParameterBinding& binding, const SqlCTypeMetadata& buffer);
 
-  // These know the record fields of such descriptors. A value that can't be is thrown, and then changes
-  // nothing.
+  // These functions read and write a record field (SQL_DESC_*). An invalid field or value throws and leaves
+  // the record unchanged.
   AttributeData GetField(SQLSMALLINT field, SQLINTEGER odbcVersion) const;
   void SetField(SQLSMALLINT field, const AttributeData& value);
 

@@ -14,13 +14,14 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// A value that ODBC counts from 0 to `last`.
+// Returns the data source's value for an enumerated field. Throws HY000 unless it is between 0 and `last`.
 AttributeData CheckValue(const char16_t* field, SQLSMALLINT value, SQLSMALLINT last) {
   if (value < 0 || value > last) kErrors.unknownFieldValue.Throw({field, std::to_string(value)});
   return AttributeData(value);
 }
 
-// Applications size their buffers by this, so it counts the bytes of the encoding that they receive.
+// Returns SQL_DESC_OCTET_LENGTH. Applications size their buffers by it, so it counts bytes in the encoding
+// that they receive.
 std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size, EncodingType ansiEncoding) {
   if (type.IsWideCharacterType())
     return size * EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding());
@@ -31,7 +32,7 @@ std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size, Encodi
 AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEGER odbcVersion,
                        EncodingType ansiEncoding) {
   const SqlTypeMetadata& type = column.GetMetadata();
-  const DSI::DSIColumnMetadata& facts = column.GetColumnMetadata();
+  const DSI::DSIColumnMetadata& metadata = column.GetColumnMetadata();
   const std::size_t size = type.IsExactNumericType() ? type.GetPrecision() : column.GetColumnSize();
   switch (field) {
     case SQL_COLUMN_LENGTH:
@@ -46,38 +47,38 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
     case SQL_DESC_DISPLAY_SIZE:
       return Clamp<std::int64_t>(type.GetDisplaySize(size));
     case SQL_DESC_UPDATABLE:
-      return CheckValue(u"SQL_DESC_UPDATABLE", facts.updatable, SQL_ATTR_READWRITE_UNKNOWN);
+      return CheckValue(u"SQL_DESC_UPDATABLE", metadata.updatable, SQL_ATTR_READWRITE_UNKNOWN);
     case SQL_DESC_AUTO_UNIQUE_VALUE:
-      return AttributeData(std::int32_t{facts.isAutoUnique});
+      return AttributeData(std::int32_t{metadata.isAutoUnique});
     case SQL_DESC_CASE_SENSITIVE:
-      return AttributeData(std::int32_t{facts.isCaseSensitive});
+      return AttributeData(std::int32_t{metadata.isCaseSensitive});
     case SQL_DESC_SEARCHABLE:
-      return CheckValue(u"SQL_DESC_SEARCHABLE", facts.searchable, SQL_PRED_SEARCHABLE);
+      return CheckValue(u"SQL_DESC_SEARCHABLE", metadata.searchable, SQL_PRED_SEARCHABLE);
     case SQL_DESC_NULLABLE:
-      return CheckValue(u"SQL_DESC_NULLABLE", facts.nullable, SQL_NULLABLE_UNKNOWN);
+      return CheckValue(u"SQL_DESC_NULLABLE", metadata.nullable, SQL_NULLABLE_UNKNOWN);
     case SQL_DESC_LITERAL_PREFIX:
       return AttributeData(type.GetLiteralPrefix());
     case SQL_DESC_LITERAL_SUFFIX:
       return AttributeData(type.GetLiteralSuffix());
     case SQL_DESC_TABLE_NAME:
     case SQL_DESC_BASE_TABLE_NAME:
-      return AttributeData(facts.tableName);
+      return AttributeData(metadata.tableName);
     case SQL_DESC_SCHEMA_NAME:
-      return AttributeData(facts.schemaName);
+      return AttributeData(metadata.schemaName);
     case SQL_DESC_CATALOG_NAME:
-      return AttributeData(facts.catalogName);
+      return AttributeData(metadata.catalogName);
     case SQL_DESC_LABEL:
-      return AttributeData(facts.label);
+      return AttributeData(metadata.label);
     case SQL_DESC_BASE_COLUMN_NAME:
-      return AttributeData(facts.name);
+      return AttributeData(metadata.name);
     case SQL_DESC_NAME:
-      return AttributeData(facts.isUnnamed ? kovra_wstring(u"") : facts.name);
+      return AttributeData(metadata.isUnnamed ? kovra_wstring(u"") : metadata.name);
     case SQL_DESC_UNNAMED:
-      return AttributeData(SQLSMALLINT(facts.isUnnamed ? SQL_UNNAMED : SQL_NAMED));
+      return AttributeData(SQLSMALLINT(metadata.isUnnamed ? SQL_UNNAMED : SQL_NAMED));
     case kDescDataSourceType:
       return AttributeData(type.GetDataSourceType());
   }
-  if (const auto custom = facts.customFields.find(field); custom != facts.customFields.end())
+  if (const auto custom = metadata.customFields.find(field); custom != metadata.customFields.end())
     return custom->second;
   return GetTypeField(type, size, field, odbcVersion);
 }
@@ -167,7 +168,7 @@ AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT 
                   GetParentConnection().GetDiagManager().GetODBCVersion(), GetAnsiEncoding());
 }
 
-// The field table lets nobody write to the columns.
+// The field table already rejects writes to an IRD's records, so these functions are only a safeguard.
 void ImplRowDescriptor::SetCount(SQLSMALLINT) { kErrors.rowDescriptorReadOnly.Throw(); }
 void ImplRowDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) { SetCount(0); }
 

@@ -8,24 +8,26 @@
 
 namespace Kovra::ODBC {
 
-// A statement's implementation row descriptor: the columns of its current result, or of the query that it has
-// prepared.
+// A statement's implementation row descriptor (IRD): it describes the columns of the current result or of the
+// prepared query. Any thread may call it.
 class ImplRowDescriptor final : public Descriptor {
  public:
   explicit ImplRowDescriptor(std::shared_ptr<Connection> connection);
 
-  // Null for a query that gives no columns, which is not the same as no query.
+  // Sets the columns, which are null for a query that returns none.
   void SetColumns(std::shared_ptr<const DSI::DSIResultSetColumns> columns);
+  // Records that the statement has no query. Reading a record or SQL_DESC_COUNT then throws HY007.
   void ClearColumns();
   ExpectedTypes& GetExpectedTypes() { return m_expectedTypes; }
 
-  // For SQLNumResultCols: 0 without columns.
+  // Returns the number of columns for SQLNumResultCols, which is 0 if there are none.
   SQLSMALLINT GetColumnCount() const;
-  // For SQLDescribeCol. Throws 07009 for a column that isn't there and HY091 for a field that columns don't
-  // have, as the next ones do.
+  // Returns a field of a column. Throws 07009 for an invalid column number and HY091 for an unknown field.
   AttributeData GetColumnField(SQLUSMALLINT column, SQLSMALLINT field) const;
+  // Returns the column size for SQLDescribeCol. Throws 07009 for an invalid column number.
   std::uint64_t GetDescribedSize(SQLUSMALLINT column) const;
-  // For SQLColAttribute, which means something else by some fields.
+  // Returns a field for SQLColAttribute. Unlike GetColumnField, it returns the precision as the length of an
+  // approximate number, and the display size as the octet length of an exact number.
   AttributeData GetColumnAttribute(SQLUSMALLINT column, SQLUSMALLINT field) const;
 
  private:

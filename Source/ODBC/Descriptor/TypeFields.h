@@ -7,8 +7,8 @@
 
 namespace Kovra::ODBC {
 
-// What the record of a column or a parameter says of its SQL type. `size` is the column size. Throws HY091
-// for a field that is neither a standard field of types nor defined by this type.
+// Returns a field of an IRD or IPD record that depends only on the SQL type. `size` is the column size.
+// Throws HY091 for a field that is neither a standard field of types nor defined by this type.
 AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMALLINT field,
                            SQLINTEGER odbcVersion);
 

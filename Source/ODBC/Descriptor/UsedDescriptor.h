@@ -8,15 +8,16 @@
 
 namespace Kovra::ODBC {
 
-// The application descriptor that a statement uses for its rows or its parameters: its own, or one that the
-// application has allocated. Used under the statement's lock, but for Drop, so that freeing a descriptor
-// waits for no query.
+// Holds the ARD or APD that a statement currently uses: its own implicit descriptor, or an explicit one.
+// Statement owns it, and it is used under the statement's lock. Only Drop may be called without that lock, so
+// that freeing a descriptor doesn't wait for a query.
 class UsedDescriptor {
  public:
   explicit UsedDescriptor(std::shared_ptr<AppDescriptor> own)
       : m_own(std::move(own)), m_current(m_own.get()) {}
 
-  // Even if it is dropped meanwhile, the descriptor lives until another one is used.
+  // Returns the current descriptor. Even after a concurrent Drop, it stays alive until the next Use or
+  // UseOwn.
   AppDescriptor& operator*() const { return *m_current.load(std::memory_order_acquire); }
   AppDescriptor* operator->() const { return &**this; }
   const std::shared_ptr<AppDescriptor>& GetOwn() const { return m_own; }
@@ -24,7 +25,8 @@ class UsedDescriptor {
   void Use(std::shared_ptr<AppDescriptor> descriptor) {
     m_current = descriptor.get();
     m_allocated = std::move(descriptor);
-    // Who frees it makes its handle unknown, then drops it here. One of both sees the other.
+    // SQLFreeHandle unregisters the descriptor before it calls Drop. If that Drop came too early to see the
+    // assignment above, this check finds the descriptor unregistered.
     if (!m_allocated->IsRegistered()) Drop(*m_allocated);
   }
   void UseOwn() {
@@ -32,7 +34,7 @@ class UsedDescriptor {
     m_allocated.reset();
   }
 
-  // The descriptor is being freed: the statement's own takes over where it is used.
+  // Switches back to the implicit descriptor if `descriptor`, which is being freed, is the current one.
   void Drop(AppDescriptor& descriptor) {
     AppDescriptor* expected = &descriptor;
     m_current.compare_exchange_strong(expected, m_own.get());

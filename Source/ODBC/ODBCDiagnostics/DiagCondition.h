@@ -8,9 +8,9 @@
 
 namespace Kovra::ODBC {
 
-// Why a call is refused, or what it warns of: a SQLSTATE and the key of a message. The SQLSTATE is looked up
-// by the compiler, which knows no others than kSqlStates. The state 02000 stands for SQL_NO_DATA, without a
-// diagnostic; a condition without a key refuses nothing.
+// An error or a warning of the ODBC layer: a SQLSTATE and a message key. A SQLSTATE that isn't in kSqlStates
+// is a compile error. The exception is 02000, which makes the call return SQL_NO_DATA without a diagnostic
+// record. A default-constructed condition means "no error".
 struct DiagCondition {
   constexpr DiagCondition() = default;
   consteval DiagCondition(std::string_view sqlState, const char16_t* messageKey)
@@ -25,15 +25,18 @@ struct DiagCondition {
   bool isNoData = false;
   const char16_t* key = nullptr;
 
+  // Throws the condition as an ODBCException, or as a NoDataException for 02000.
   [[noreturn]] void Throw(Support::MessageParameters parameters = {},
                           std::source_location where = std::source_location::current()) const;
+  // Throws the condition unless it is default-constructed.
   void Enforce(std::source_location where = std::source_location::current()) const {
     if (key) Throw({}, where);
   }
 };
 
-// Every error and warning of this layer, by SQLSTATE. It holds nothing but refusals, so that a test can walk
-// them and look for their messages.
+// All errors and warnings of the ODBC layer, ordered by SQLSTATE. Their messages are in ODBCMessages.xml.
+// Every member must be a DiagCondition, because a test reads this struct as an array to check that each key
+// has a message.
 struct Errors {
   DiagCondition rowCountTruncated{"01000", u"SQLRowcountTruncation"};
   DiagCondition stringTruncated{"01004", u"StrRightTruncWarn"};
@@ -150,7 +153,7 @@ struct Errors {
 };
 inline constexpr Errors kErrors;
 
-// For the tables that say what each state answers.
+// Short names for the state tables of connections and statements. kRuns means that the call is allowed.
 inline constexpr DiagCondition kRuns, kSequence = kErrors.functionSequence,
                                       kTooLate = kErrors.attributeTooLate;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/Tools/Trace.h"
@@ -9,6 +10,8 @@
 namespace Kovra::ODBC {
 
 namespace {
+
+enum class Severity { TransactionFailure, Error, NoData, Warning };
 
 bool HasOdbcSubclass(DiagState state) { return kSqlStates[state].subclassOrigin == SubclassOrigin::Odbc; }
 
@@ -29,13 +32,13 @@ bool IsTransactionFailure(DiagState state) {
   }
 }
 
-// Where a record stands among those of its row: failed transactions, other errors, "no data", warnings; and
-// in each of these the standard's own conditions before those of ODBC.
-int GetRank(std::string_view sqlState, DiagState state) {
-  const int isOdbcSubclass = HasOdbcSubclass(state);
-  if (sqlState.starts_with("01")) return 6 + isOdbcSubclass;
-  if (sqlState.starts_with("02")) return 4;
-  return (IsTransactionFailure(state) ? 0 : 2) + isOdbcSubclass;
+// Returns the sort key of a record within its row. The order is: transaction failures, other errors, "no
+// data", warnings. Within each group, the SQL standard's subclasses come before ODBC's.
+std::pair<Severity, bool> GetRank(std::string_view sqlState, DiagState state) {
+  if (sqlState.starts_with("01")) return {Severity::Warning, HasOdbcSubclass(state)};
+  if (sqlState.starts_with("02")) return {Severity::NoData, false};
+  return {IsTransactionFailure(state) ? Severity::TransactionFailure : Severity::Error,
+          HasOdbcSubclass(state)};
 }
 
 }  // namespace
@@ -97,7 +100,7 @@ void DiagManager::PostTransientError(const DiagCondition& error) {
   const std::lock_guard lock(m_lock);
   std::erase_if(m_records, &Record::isTransient);
   m_records.push_back({std::move(message), GetVisibleState(error.state), error.state, SQL_NO_ROW_NUMBER,
-                       SQL_NO_COLUMN_NUMBER, true});
+                       SQL_NO_COLUMN_NUMBER, /*isTransient=*/true});
   m_areRecordsSorted = m_records.size() == 1;
   m_hasError = true;
 }

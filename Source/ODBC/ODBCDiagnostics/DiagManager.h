@@ -16,16 +16,17 @@
 
 namespace Kovra::ODBC {
 
-// An execution may skip some of the application's parameter sets. Tells the application's number of a set
-// that is executed; both count from 0.
+// Maps the index of an executed parameter set to its index in the application's arrays. The two differ when
+// the application marks sets as SQL_PARAM_IGNORE. Both count from 0.
 class ParameterSetMapper {
  public:
   virtual ~ParameterSetMapper() = default;
   virtual std::uint64_t GetApplicationSet(std::uint64_t executedSet) const = 0;
 };
 
-// The diagnostics of one handle: what SQLGetDiagRec and SQLGetDiagField read. All layers post here; the data
-// source's objects know it as their warning listener. Any thread may call it.
+// Holds the diagnostic records of one handle, which SQLGetDiagRec and SQLGetDiagField read. All layers post
+// here; the data source's objects use it as their warning listener. The handle's HandleObject owns it, and
+// any thread may call it.
 //
 // Records stay until the next call on the handle clears them. They are read in the order that ODBC
 // prescribes: by row, errors before warnings.
@@ -42,19 +43,24 @@ class DiagManager : public DSI::IWarningListener {
     PostWarning(ODBCException(warning, std::move(parameters)));
   }
 
-  // Why a function can't run beside an asynchronous call, whose own diagnostics stay as they are. The next
-  // one replaces it, and collecting the call drops it.
+  // Posts the error of a function that was rejected because an asynchronous call is running. That call's own
+  // records are kept. A handle has at most one transient error: a new one replaces the previous one.
   void PostTransientError(const DiagCondition& error);
+  // Removes the transient error. It is called when the application collects the asynchronous call's result.
   void ClearTransientError();
 
+  // The position of a value in a rowset. Both numbers count from 1.
   struct Cell {
     std::int32_t row;
     std::int32_t column;
   };
-  // "Right truncated" (01004) for many cells at once, without a look-up or a copy of the text for each.
+  // Posts a truncation warning (01004) for each cell. The records share one message, so many of them are
+  // cheap.
   void PostStrRightTruncWarnings(std::span<const Cell> cells);
 
-  [[gnu::always_inline]] void Clear() {  // for the next call on the handle
+  // Clears the records and the header at the start of an ODBC call. If nothing has been posted, the header is
+  // kept.
+  [[gnu::always_inline]] void Clear() {
     if (m_hasError || m_hasWarning) [[unlikely]]
       ClearRecords();
   }
@@ -71,17 +77,17 @@ class DiagManager : public DSI::IWarningListener {
   SQLRETURN SQLGetDiagRecW(SQLSMALLINT record, const TextOut& sqlState, SQLINTEGER* nativeError,
                            const TextOut& message);
 
-  // The language of messages that are posted from now on.
+  // The locale selects the language of messages that are posted afterward.
   std::string GetLocale() const;
   void SetLocale(const std::string& locale);
 
-  // SQL_OV_ODBC2, SQL_OV_ODBC3 or SQL_OV_ODBC3_80; throws HY024 for others. ODBC 2 applications see the
-  // SQLSTATEs of their time.
+  // Sets SQL_OV_ODBC2, SQL_OV_ODBC3 or SQL_OV_ODBC3_80, and throws HY024 for any other value. An ODBC 2
+  // application receives ODBC 2 SQLSTATEs, such as S1000 instead of HY000.
   void SetODBCVersion(SQLINTEGER version);
   SQLINTEGER GetODBCVersion() const { return m_odbcVersion; }
-  bool IsODBCVersion(SQLINTEGER version) const;  // 3.80 counts as 3 too
+  bool IsODBCVersion(SQLINTEGER version) const;  // SQL_OV_ODBC3 also matches version 3.80
 
-  // While a mapper is registered, rows are numbered as the application's parameter sets are.
+  // While a mapper is registered, it translates the row number of every new record.
   void RegisterParameterSetMapper(const ParameterSetMapper& mapper);
   void UnregisterParameterSetMapper(const ParameterSetMapper& mapper);
 
@@ -116,7 +122,7 @@ class DiagManager : public DSI::IWarningListener {
   const kovra_wstring m_connectionName;
   std::atomic<SQLINTEGER> m_odbcVersion = SQL_OV_ODBC3_80;
 
-  // Every call looks at these two, nearly all find nothing to clear.
+  // These flags are atomic so that Clear, which every ODBC call runs, usually needs no lock.
   std::atomic<bool> m_hasError = false;
   std::atomic<bool> m_hasWarning = false;
 
@@ -124,7 +130,7 @@ class DiagManager : public DSI::IWarningListener {
   Header m_header;
   std::vector<Record> m_records;
   bool m_areRecordsSorted = true;
-  std::string m_locale;  // empty: that of the driver's settings
+  std::string m_locale;  // if empty, the driver-wide locale applies
   std::shared_ptr<const Message> m_truncationMessage;
   const ParameterSetMapper* m_parameterSetMapper = nullptr;
 };

@@ -5,7 +5,7 @@
 
 namespace Kovra::ODBC {
 
-// The errors of this layer.
+// An error or a warning of the ODBC layer, built from one of the conditions in kErrors.
 class ODBCException : public ErrorException {
  public:
   explicit ODBCException(const DiagCondition& condition, MessageParameters parameters = {},
@@ -13,13 +13,13 @@ class ODBCException : public ErrorException {
       : ErrorException(condition.state, COMPONENT_ODBC, condition.key, std::move(parameters), row, column) {}
 };
 
-// Ends a call with SQL_NO_DATA and without a diagnostic.
+// Makes the ODBC call return SQL_NO_DATA without a diagnostic record.
 class NoDataException : public ODBCException {
   using ODBCException::ODBCException;
 };
 
-// Inside a catch block: the exception being handled as a diagnostic of this layer. Memory exhaustion is
-// HY001, and what is not ours a general error that carries its text.
+// Returns the current exception as an ErrorException; call it only in a catch block. std::bad_alloc becomes
+// HY001. Any other foreign exception becomes HY000 with its description in the message.
 ErrorException TranslateCurrentException();
 
 }  // namespace Kovra::ODBC

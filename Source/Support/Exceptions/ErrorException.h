@@ -13,9 +13,9 @@ namespace Kovra::Support {
 
 class IMessageSource;
 
-// Who owns a message key, and so which message file holds its text.
+// Identifies the component that defines a message key, and thus the message file that holds its text.
 enum ComponentId : std::int32_t {
-  COMPONENT_NONE = 0,  // the text is final
+  COMPONENT_NONE = 0,  // the exception already holds its final text
   COMPONENT_ODBC = 1,
   COMPONENT_DSI = 2,
   COMPONENT_SUPPORT = 3,
@@ -25,9 +25,10 @@ enum ComponentId : std::int32_t {
 
 using MessageParameters = std::vector<kovra_wstring>;
 
-// The root of all errors of the driver. It holds a state, a message key and parameters; the text is looked
-// up when somebody reads the diagnostic, in the language asked for then. Belongs to the thread that handles
-// it.
+// The base class of the driver's errors and warnings. It holds a SQLSTATE, a message key and the message's
+// parameters. The text is loaded by the first call of GetMessageText or GetNativeErrorCode. DiagManager makes
+// that call when the exception is posted, with the handle's locale at that time. The class doesn't derive
+// from std::exception and is not thread-safe.
 class ErrorException {
  public:
   ErrorException(DiagState state, std::int32_t componentId, kovra_wstring key,
@@ -40,7 +41,7 @@ class ErrorException {
   ErrorException(const ErrorException&) = default;
   ErrorException& operator=(const ErrorException&) = default;
 
-  // An error whose text is final, such as one that a server wrote.
+  // Creates an exception whose text is already final, such as a message from the server.
   template <class State>  // DiagState or SqlState
   static ErrorException WithText(State state, std::int32_t nativeErrorCode, kovra_wstring text,
                                  std::int32_t row = kUnknown, std::int32_t column = kUnknown) {
@@ -50,36 +51,38 @@ class ErrorException {
     return exception;
   }
 
-  static constexpr std::int32_t kUnknown = -1;  // no row, no column
+  static constexpr std::int32_t kUnknown = -1;  // an unknown row or column number
 
   DiagState GetDiagState() const { return m_diagState; }
   const SqlState& GetCustomState() const { return m_customState; }
   bool HasCustomState() const { return m_customState.IsSet(); }
-  // The five characters that a diagnostic shows: the custom state, else that of the diagnostic state.
+  // Returns the custom SQLSTATE if one is set, and otherwise the ODBC 3 SQLSTATE of the DiagState.
   std::string_view GetSqlState() const {
     return HasCustomState() ? m_customState.GetText() : kSqlStates[m_diagState].text;
   }
   std::int32_t GetComponentId() const { return m_componentId; }
 
-  // The key, or the text once that is loaded.
+  // Returns the message key, or the message text once that has been loaded.
   const kovra_wstring& GetMessageKey() const { return m_messageKey; }
   const MessageParameters& GetMessageParams() const { return m_parameters; }
   bool HasParameters() const { return !m_parameters.empty(); }
 
-  // Load the message at the first call; it then stays in that language. Without a source they give a fixed
-  // text and -1, and keep the key for a later call.
+  // The first call of either function loads the message; later calls ignore `locale`. If the message isn't
+  // loaded and `source` is null, they return a placeholder text and -1.
   kovra_wstring GetMessageText(IMessageSource* source, const std::string& locale);
   std::int32_t GetNativeErrorCode(IMessageSource* source, const std::string& locale);
 
   std::int32_t GetRowNumber() const { return m_row; }
   std::int32_t GetColumnNumber() const { return m_column; }
+  // Unless `overwrite` is true, these setters change only a number that is still kUnknown.
   void SetRowNumber(std::int32_t row, bool overwrite);
   void SetColumnNumber(std::int32_t column, bool overwrite);
 
-  // For logs: the key and everything that belongs to it.
+  // Returns a description for logs: the message text if it is loaded, and otherwise the key and all other
+  // fields.
   kovra_wstring ToString() const;
 
-  // Inside a catch block: writes the exception being handled to the log and to the trace.
+  // Writes the current exception to the log and to the trace. Call it only in a catch block.
   static void LogCurrentException(ILogger* logger, const char* nameSpace, const char* className,
                                   const char* functionName);
 
@@ -97,9 +100,11 @@ class ErrorException {
   bool m_isMessageLoaded = false;
 };
 
-// Inside a catch block: the exception being handled as text, with its message if there is a source of them,
+// Returns a description of the current exception; call it only in a catch block. For an ErrorException, this
+// is the message text if `source` is given, and otherwise the result of ToString.
 kovra_wstring DescribeCurrentException(IMessageSource* source = nullptr, const std::string& locale = {});
-// or as an ErrorException, whatever it is.
+// Returns the current exception as an ErrorException; call it only in a catch block. An exception of another
+// type becomes HY000 with its description as the text.
 ErrorException GetCurrentErrorException();
 
 }  // namespace Kovra::Support

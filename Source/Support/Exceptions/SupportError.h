@@ -7,7 +7,7 @@
 
 namespace Kovra::Support {
 
-// The errors of the support library. One row a value in kSupportErrors says how it is reported.
+// The errors of the support library. Each value is an index into kSupportErrors.
 enum SupportErrorId : std::int32_t {
   QK_ERR_STR_RIGHT_TRUNC = 0,
   QK_ERR_FRACTIONAL_TRUNC = 1,
@@ -86,7 +86,7 @@ enum SupportErrorId : std::int32_t {
   QK_ERR_CHECK_VALIDITY_FAILED = 74,
 };
 
-// What an exception is built from: the diagnostic state and the key of the message.
+// The SQLSTATE and the message key of an error of the support library.
 struct SupportError {
   DiagState diagState;
   const char* messageKey;
@@ -95,6 +95,7 @@ struct SupportError {
   constexpr SupportError(SupportErrorId id);
 };
 
+// The rows must be in the order of SupportErrorId. Their messages are in ODBCMessages.xml.
 inline constexpr SupportError kSupportErrors[] = {
     {DIAG_01004, "StrRightTrunc"},
     {DIAG_01S07, "FractionalTrunc"},

@@ -4,8 +4,8 @@
 
 namespace Kovra::Support {
 
-// The exceptions of the support library differ only in type, for those who catch them.
-
+// An exception that is built from a SupportError. Its subclasses add nothing; they let callers catch one kind
+// of error.
 class SupportException : public ErrorException {
  public:
   explicit SupportException(const SupportError& error, MessageParameters parameters = {})
@@ -34,7 +34,7 @@ class BadScaleException : public BadTypeMetadataException {
   using BadTypeMetadataException::BadTypeMetadataException;
 };
 
-// Errors that are known by a message key only; always a general error.
+// A general error (HY000) of the support library that is identified only by its message key.
 class ProductException : public ErrorException {
  public:
   explicit ProductException(kovra_wstring key, MessageParameters parameters = {})
