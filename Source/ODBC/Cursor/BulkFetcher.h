@@ -15,7 +15,7 @@
 namespace Kovra::ODBC {
 
 // Fills a rowset column by column (bulk fetch), for results that hold their rows in columns.
-// ForwardOnlyCursor owns it and uses it for rowsets of more than one row, under the statement's lock.
+// ForwardOnlyCursor owns it and uses it for rowsets of more than one row, under the statement lock.
 //
 // `generation` arguments are the ARD generation that `columns` were built from.
 class BulkFetcher final : private IBulkRowset {

@@ -20,7 +20,7 @@ inline SQLUSMALLINT GetWorseStatus(SQLUSMALLINT a, SQLUSMALLINT b) {
 // Posts errors and warnings about single values to the statement's diagnostics, with their position in the
 // rowset. While a cursor is open, this class is also the data source's warning listener, because the data
 // source doesn't know a value's row in the rowset. ForwardOnlyCursor owns it, and it is used under the
-// statement's lock.
+// statement lock.
 //
 // `row` arguments count from 0, and `column` arguments from 1.
 class FetchDiagnostics final : public DSI::IWarningListener {

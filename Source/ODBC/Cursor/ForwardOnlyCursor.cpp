@@ -95,7 +95,7 @@ void ForwardOnlyCursor::UpdateBindings(const AppDescriptor& ard) {
         {number, m_columns[number - 1].type, binding, type.GetBufferLength(), MakeRetriever(number, type)});
   }
   if (!m_hasFullGetData) {
-    // SQLGetData can then only read the columns after the last bound one.
+    // This data source lets SQLGetData read only the columns after the last bound one.
     const SQLUSMALLINT last = m_boundColumns.empty() ? 0 : m_boundColumns.back().number;
     for (std::uint16_t i = 0; i < m_columns.size(); ++i) m_result.SetDataNeeded(i, i >= last);
     for (const BoundColumn& column : m_boundColumns) m_result.SetDataNeeded(column.number - 1, true);

@@ -21,7 +21,7 @@ namespace Kovra::ODBC {
 
 // Implements SQLFetch and SQLGetData on one result: it converts the result's values into the application's
 // buffers, from the first row to the last. It fills a rowset row by row, unless BulkFetcher can fill it
-// column by column. QueryManager owns it, and it is used under the statement's lock.
+// column by column. QueryManager owns it, and it is used under the statement lock.
 class ForwardOnlyCursor {
  public:
   // The arguments must outlive the cursor. Without `expectedTypes`, SQL_C_DEFAULT follows the result's own

@@ -12,7 +12,7 @@ namespace Kovra::ODBC {
 
 // Records which of the application's parameter sets are executed, and the status of each. Set numbers count
 // from 1 and omit the sets that the application ignores (SQL_PARAM_IGNORE), unless a function says otherwise.
-// ParameterTransfer owns it, and it is used under the statement's lock.
+// ParameterTransfer owns it, and it is used under the statement lock.
 class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public ParameterSetMapper {
  public:
   // Starts an execution with an array of `size` sets. `operations` is the application's
@@ -49,8 +49,8 @@ class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public Par
 
   std::uint64_t m_size = 0;  // the number of sets in the application's arrays
   bool m_mayIgnoreSets = false;
-  std::vector<std::uint64_t>
-      m_executedSets;  // the array indexes of the executed sets, if m_mayIgnoreSets is true
+  // The array indexes of the executed sets; empty unless m_mayIgnoreSets is true.
+  std::vector<std::uint64_t> m_executedSets;
   // The statuses of the executed sets. The vector grows on demand; sets past its end have m_defaultStatus.
   std::vector<SQLUSMALLINT> m_statuses;
   SQLUSMALLINT m_defaultStatus = SQL_PARAM_UNUSED;

@@ -11,7 +11,7 @@
 namespace Kovra::ODBC {
 
 // A parameter as the data source sees it: its description, and either its input value or its output value. An
-// input/output parameter has one object for each direction. It is used under the statement's lock.
+// input/output parameter has one object for each direction. It is used under the statement lock.
 class ParameterSource final : public DSI::IParameterSource {
  public:
   enum class State {

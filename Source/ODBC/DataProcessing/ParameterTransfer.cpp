@@ -275,8 +275,8 @@ void ParameterTransfer::Write(Output& output, const SetLocation& location) {
         output.source.GetValue(), AddOffset(binding.data, location.GetDataOffset(output.elementSize)),
         AddOffset(binding.length, offset), AddOffset(binding.indicator, offset));
     if (!result) return;
-    const auto row =
-        static_cast<std::int32_t>(location.index + 1);  // An error message may quote this number.
+    // An error message may quote the set number, so errors get the application's numbering.
+    const auto row = static_cast<std::int32_t>(location.index + 1);
     result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, /*throwErrors=*/true);
     m_statuses.AddWarning(m_outputs.set);
   } catch (ErrorException& error) {

@@ -33,10 +33,11 @@ struct SetLocation {
 
 // Converts parameter values between the application's buffers and the data source, one parameter set at a
 // time. It reuses its converters for later executions until the APD or the IPD changes. QueryExecutor owns
-// it, and it is used under the statement's lock.
+// it, and it is used under the statement lock.
 //
 // It holds the APD's lock in shared mode from the first set that it reads or writes until UnlockBindings. The
-// APD can therefore change only between ODBC calls on the statement, or before the first set is read.
+// application can therefore change the APD between executions and between SQLPutData calls, but not while
+// sets are converted.
 //
 // A "pushed" value is a data-at-execution value, which the application sends with SQLPutData.
 class ParameterTransfer {
@@ -128,7 +129,7 @@ class ParameterTransfer {
   std::uint64_t m_descriptionGeneration = 0;  // the IPD generation that m_descriptions were read from
   Iterator<Input, &ParameterTransfer::ReadNextSet> m_inputs{*this};
   Iterator<Output, &ParameterTransfer::MoveToNextOutputSet> m_outputs{*this};
-  bool m_hasUnwrittenOutputs = false;  // in the current set of m_outputs
+  bool m_hasUnwrittenOutputs = false;  // the current output set hasn't been written yet
   ParameterSetStatuses m_statuses;
 
   const AppDescriptor* m_apd = nullptr;

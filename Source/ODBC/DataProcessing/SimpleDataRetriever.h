@@ -63,7 +63,7 @@ class ValueWriter {
 };
 
 // Reads the values of one result column and converts them into application buffers. ForwardOnlyCursor owns
-// it, and it is used under the statement's lock.
+// it, and it is used under the statement lock.
 class SimpleDataRetriever : public ValueWriter {
  public:
   // `value` receives each value that is read. It and `result` must outlive the retriever.

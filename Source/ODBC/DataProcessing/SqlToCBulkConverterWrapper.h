@@ -24,7 +24,7 @@ class IBulkRowset {
 };
 
 // Writes one column of a bulk fetch into the application's bound buffers. The result passes the column's
-// values to Convert in one or more chunks. BulkFetcher owns it, and it is used under the statement's lock.
+// values to Convert in one or more chunks. BulkFetcher owns it, and it is used under the statement lock.
 class SqlToCBulkConverterWrapper final : public DSI::IBulkColumn, private IBulkConversionListener {
  public:
   SqlToCBulkConverterWrapper(IBulkRowset& rowset, SQLUSMALLINT column) : m_rowset(rowset), m_column(column) {}

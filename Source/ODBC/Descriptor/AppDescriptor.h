@@ -46,7 +46,7 @@ class AppDescriptor final : public Descriptor {
   // so it also changes when a statement switches to another descriptor.
   std::uint64_t GetGeneration() const { return m_generation; }
 
-  // Takes the descriptor's lock in shared mode. Code that accesses bound buffers must hold it, because an
+  // Takes the descriptor lock in shared mode. Code that accesses bound buffers must hold it, because an
   // application may free a buffer as soon as it has unbound it. The four functions below require this lock.
   std::shared_lock<LightMutex> LockBindings() const { return std::shared_lock(GetLock()); }
   // Returns the bindings that have a data pointer, ordered by record number. The bookmark is omitted.

@@ -48,7 +48,7 @@ Descriptor::Descriptor(std::shared_ptr<Connection> connection, FieldAccess acces
 Descriptor::~Descriptor() = default;
 
 // Runs an ODBC function that reads or writes a field. The caller passes a temporary lock object, shared or
-// exclusive, which holds the descriptor's lock for the whole call.
+// exclusive, which holds the descriptor lock for the whole call.
 template <class Lock, class Body>
 SQLRETURN Descriptor::RunOnField(const Lock& /*lock*/, const char* function, SQLSMALLINT record,
                                  SQLSMALLINT id, Body&& body) {

@@ -14,8 +14,8 @@ namespace Kovra::ODBC {
 
 // The object behind a descriptor handle, and the base class of the ARD, APD, IRD and IPD. It holds the header
 // fields and implements the ODBC descriptor functions. HandleMap and the statements that use a descriptor
-// share its ownership. Any thread may call it at any time. Its lock is taken after the connection's lock and
-// the statement's lock.
+// share its ownership. Any thread may call it at any time. Connection.h shows where the descriptor lock
+// stands in the lock order.
 class Descriptor : public HandleObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DESC;
@@ -65,7 +65,7 @@ class Descriptor : public HandleObject {
   // fields, and the name and signedness between implementation descriptors.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
-  // Returns the descriptor's lock. Readers of the records hold it in shared mode.
+  // Returns the descriptor lock. Readers of the records hold it in shared mode.
   LightMutex& GetLock() const { return m_lock; }
 
  private:

@@ -18,7 +18,7 @@ SQLSMALLINT ToRecordNumber(std::uint16_t number) {
   return static_cast<SQLSMALLINT>(number);
 }
 
-// Collects the data source's parameter descriptions, so that the data source runs without the descriptor's
+// Collects the data source's parameter descriptions, so that the data source runs without the descriptor
 // lock and all records are stored at once.
 class ParameterCollector final : public DSI::IParameterRegistrar {
  public:

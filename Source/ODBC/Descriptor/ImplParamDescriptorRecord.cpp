@@ -114,8 +114,9 @@ void ImplParamDescriptorRecord::SetField(SQLSMALLINT field, const AttributeData&
   const bool isApproximate = m_parameter.type->IsApproximateType();
   switch (field) {
     case SQL_DESC_TYPE: {
-      // SQL_DATETIME and SQL_INTERVAL are verbose types, although ODBC 2 uses their numbers for concise ones.
-      // Until the application sets a code that fits, they stand for the first type of their kind.
+      // SQL_DATETIME and SQL_INTERVAL are verbose types, although ODBC 2 uses their numbers for concise
+      // types. Until the application sets a matching code, they stand for SQL_TYPE_DATE and
+      // SQL_INTERVAL_YEAR.
       const SQLSMALLINT type = value.GetInt16Value();
       if (type == SQL_DATETIME && !IsDatetimeCode(GetCode())) return SetConciseType(SQL_TYPE_DATE);
       if (type == SQL_INTERVAL && !IsIntervalCode(GetCode())) return SetConciseType(SQL_INTERVAL_YEAR);

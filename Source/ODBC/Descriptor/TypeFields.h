@@ -8,7 +8,7 @@
 namespace Kovra::ODBC {
 
 // Returns a field of an IRD or IPD record that depends only on the SQL type. `size` is the column size.
-// Throws HY091 for a field that is neither a standard field of types nor defined by this type.
+// Throws HY091 if `field` is neither one of those standard fields nor a driver-defined field of `type`.
 AttributeData GetTypeField(const SqlTypeMetadata& type, std::size_t size, SQLSMALLINT field,
                            SQLINTEGER odbcVersion);
 

@@ -9,7 +9,7 @@
 namespace Kovra::ODBC {
 
 // Holds the ARD or APD that a statement currently uses: its own implicit descriptor, or an explicit one.
-// Statement owns it, and it is used under the statement's lock. Only Drop may be called without that lock, so
+// Statement owns it, and it is used under the statement lock. Only Drop may be called without that lock, so
 // that freeing a descriptor doesn't wait for a query.
 class UsedDescriptor {
  public:
@@ -25,8 +25,8 @@ class UsedDescriptor {
   void Use(std::shared_ptr<AppDescriptor> descriptor) {
     m_current = descriptor.get();
     m_allocated = std::move(descriptor);
-    // SQLFreeHandle unregisters the descriptor before it calls Drop. If that Drop came too early to see the
-    // assignment above, this check finds the descriptor unregistered.
+    // SQLFreeHandle unregisters the descriptor before it calls Drop. So a concurrent Drop either sees the
+    // assignment above, or this check finds the descriptor unregistered.
     if (!m_allocated->IsRegistered()) Drop(*m_allocated);
   }
   void UseOwn() {

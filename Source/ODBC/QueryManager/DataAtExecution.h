@@ -14,7 +14,7 @@ namespace Kovra::ODBC {
 
 // Receives the data-at-execution values of one execution (SQLParamData and SQLPutData). It converts their
 // parts as they arrive and passes them to the data source. QueryExecutor owns it, and it is used under the
-// statement's lock.
+// statement lock.
 class DataAtExecution {
  public:
   // The arguments must outlive the object. Strings that need transcoding are passed on in chunks of at most

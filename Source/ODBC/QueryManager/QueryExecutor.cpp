@@ -15,10 +15,9 @@ using DataInputMode = DSI::IQueryExecutor::DataInputMode;
 using Outcome = DSI::IQueryExecutor::Outcome;
 
 // The bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS, which decide whether an execution fails if no set succeeds.
-constexpr std::uint32_t kCountIgnoredSets =
-    1;                                      // An array with only one executed set still counts as an array.
-constexpr std::uint32_t kArrayMayFail = 2;  // It is no error if all sets of an array fail.
-constexpr std::uint32_t kSingleSetMayFail = 4;  // It is no error if a single set fails.
+constexpr std::uint32_t kCountIgnoredSets = 1;  // An array with one executed set is still an array.
+constexpr std::uint32_t kArrayMayFail = 2;      // All sets of an array may fail.
+constexpr std::uint32_t kSingleSetMayFail = 4;  // A single set may fail.
 // The bits of DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, which allow fewer or more bound parameters than the
 // query has.
 constexpr std::uint32_t kMayBeFewer = 1, kMayBeMore = 2;
@@ -148,7 +147,7 @@ void QueryExecutor::Cancel() noexcept {
   }
 }
 
-// The outcome of an execution
+// Determining the outcome of an execution
 
 SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
   const Outcome outcome = m_dsiExecutor.GetOutcome();
@@ -158,7 +157,8 @@ SQLRETURN QueryExecutor::Conclude(const AppDescriptor& apd, const ImplParamDescr
   }
   m_isOutcomePending = true;
   SQLRETURN result = SQL_SUCCESS;
-  // Such results make the execution return SQL_NO_DATA, after which applications don't call SQLMoreResults.
+  // If every result is a row count of 0, the execution returns SQL_NO_DATA and the application won't call
+  // SQLMoreResults. The pending outcome must then be collected here.
   if (DSI::DSIResults& results = m_dsiExecutor.GetResults(); results.HasOnlyZeroRowCounts()) {
     while (m_isOutcomePending) {
       results.MoveToNextResult();

@@ -12,7 +12,7 @@ namespace Kovra::ODBC {
 
 // The ODBC side of a prepared query. It is not a DSI::IQueryExecutor but calls one: it executes the query
 // with the statement's parameter sets and reports the status of each set to the application. QueryManager
-// owns it, and it is used under the statement's lock.
+// owns it, and it is used under the statement lock.
 class QueryExecutor {
  public:
   // The arguments must outlive the object.

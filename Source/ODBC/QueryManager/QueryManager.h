@@ -10,7 +10,7 @@
 namespace Kovra::ODBC {
 
 // Holds a statement's prepared or executed query, its results, and the cursor on the current result.
-// Statement owns it, and it is used under the statement's lock.
+// Statement owns it, and it is used under the statement lock.
 class QueryManager {
  public:
   // Prepares `sql` in the data source. Throws HY008 if `stop` cancels the preparation.
