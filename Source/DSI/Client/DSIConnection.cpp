@@ -28,6 +28,9 @@ constexpr std::uint32_t kExactNumericTypes =
     SQL_CVT_NUMERIC | SQL_CVT_DECIMAL | SQL_CVT_TINYINT | SQL_CVT_SMALLINT | SQL_CVT_INTEGER | SQL_CVT_BIGINT;
 constexpr std::uint32_t kApproximateTypes = SQL_CVT_FLOAT | SQL_CVT_REAL | SQL_CVT_DOUBLE;
 constexpr std::uint32_t kIntervalTypes = SQL_CVT_INTERVAL_YEAR_MONTH | SQL_CVT_INTERVAL_DAY_TIME;
+// The types to which integers and floating-point numbers can be converted.
+constexpr std::uint32_t kNumberTargets = kCharacterTypes | kExactNumericTypes | kApproximateTypes |
+                                         kIntervalTypes | SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT;
 
 // The default results of SQLGetInfo and SQLGetConnectAttr. They describe a read-only data source that has
 // catalogs and schemas, but no procedures or transactions. The table has one row for each connection
@@ -143,8 +146,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_STRING_FUNCTIONS, AllFlagsUpTo(SQL_FN_STR_SPACE) & ~SQL_FN_STR_DIFFERENCE},
     {DSI_CONN_SUBQUERIES,
      SQL_SQ_COMPARISON | SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_QUANTIFIED | SQL_SQ_CORRELATED_SUBQUERIES},
-    {DSI_CONN_CONVERT_BIGINT, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                  SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
+    {DSI_CONN_CONVERT_BIGINT, kNumberTargets},
     {DSI_CONN_CONVERT_BINARY, kCharacterTypes | kBinaryTypes},
     {DSI_CONN_CONVERT_BIT,
      kCharacterTypes | kBinaryTypes | kExactNumericTypes | kApproximateTypes | SQL_CVT_BIT},
@@ -153,12 +155,9 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CONVERT_DATE,
      kCharacterTypes | SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_DATE | SQL_CVT_TIMESTAMP},
     {DSI_CONN_CONVERT_DECIMAL, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes},
-    {DSI_CONN_CONVERT_DOUBLE, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                  SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
-    {DSI_CONN_CONVERT_FLOAT, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                 SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
-    {DSI_CONN_CONVERT_INTEGER, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                   SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
+    {DSI_CONN_CONVERT_DOUBLE, kNumberTargets},
+    {DSI_CONN_CONVERT_FLOAT, kNumberTargets},
+    {DSI_CONN_CONVERT_INTEGER, kNumberTargets},
     {DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH,
      kCharacterTypes | kExactNumericTypes | SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_INTERVAL_YEAR_MONTH},
     {DSI_CONN_CONVERT_INTERVAL_DAY_TIME,
@@ -168,16 +167,13 @@ constexpr PropertyDefault kDefaults[] = {
                                        SQL_CVT_BIT | SQL_CVT_DATE | SQL_CVT_TIME | SQL_CVT_TIMESTAMP |
                                        SQL_CVT_GUID},
     {DSI_CONN_CONVERT_NUMERIC, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes},
-    {DSI_CONN_CONVERT_REAL, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
-    {DSI_CONN_CONVERT_SMALLINT, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                    SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
+    {DSI_CONN_CONVERT_REAL, kNumberTargets},
+    {DSI_CONN_CONVERT_SMALLINT, kNumberTargets},
     {DSI_CONN_CONVERT_TIME,
      kCharacterTypes | SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_TIME | SQL_CVT_TIMESTAMP},
     {DSI_CONN_CONVERT_TIMESTAMP,
      kCharacterTypes | SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_DATE | SQL_CVT_TIME | SQL_CVT_TIMESTAMP},
-    {DSI_CONN_CONVERT_TINYINT, kCharacterTypes | kExactNumericTypes | kApproximateTypes | kIntervalTypes |
-                                   SQL_CVT_BINARY | SQL_CVT_VARBINARY | SQL_CVT_BIT},
+    {DSI_CONN_CONVERT_TINYINT, kNumberTargets},
     {DSI_CONN_CONVERT_VARBINARY, kCharacterTypes | kBinaryTypes},
     {DSI_CONN_CONVERT_VARCHAR, AllFlagsUpTo(SQL_CVT_GUID)},
     {DSI_CONN_CONVERT_WCHAR, AllFlagsUpTo(SQL_CVT_GUID)},
