@@ -10,31 +10,32 @@
 
 namespace Kovra::ODBC {
 
-// What there is to know of an attribute of an environment or a connection.
+// Describes one attribute of an environment or a connection.
 struct AttributeInfo {
   enum class Access { ReadWrite, ReadOnly, WriteOnly };
-  static constexpr std::int32_t kStored = 0;  // not a property: the ODBC layer keeps the value itself
+  static constexpr std::int32_t kStored = 0;  // marks an attribute that the ODBC layer stores itself
 
   template <class T>
-  constexpr AttributeInfo(SQLINTEGER attribute, const char* itsName, DSI::Property<T> ofDataSource,
-                          Access itsAccess = Access::ReadWrite)
+  constexpr AttributeInfo(SQLINTEGER attribute, const char* macroName, DSI::Property<T> dataSourceProperty,
+                          Access accessMode = Access::ReadWrite)
       : id(attribute),
-        name(itsName),
+        name(macroName),
         type(AttributeData::kTypeOf<T>),
-        property(ofDataSource),
-        access(itsAccess) {}
-  constexpr AttributeInfo(SQLINTEGER attribute, const char* itsName, AttributeData::Type itsType,
-                          Access itsAccess = Access::ReadWrite)
-      : id(attribute), name(itsName), type(itsType), access(itsAccess) {}
+        property(dataSourceProperty),
+        access(accessMode) {}
+  constexpr AttributeInfo(SQLINTEGER attribute, const char* macroName, AttributeData::Type valueType,
+                          Access accessMode = Access::ReadWrite)
+      : id(attribute), name(macroName), type(valueType), access(accessMode) {}
 
   SQLINTEGER id;
   const char* name;
   AttributeData::Type type;
-  std::int32_t property = kStored;  // of the data source's object
+  std::int32_t property = kStored;  // the property of the data source's environment or connection
   Access access;
 };
 
-// The driver manager's wide encoding as this driver understood it: 1 for UTF-16, 2 for UTF-8, 3 for UTF-32.
+// A read-only attribute that reports the SQLWCHAR encoding that the driver assumes: 1 for UTF-16, 2 for UTF-8
+// and 3 for UTF-32.
 inline constexpr SQLINTEGER kAttrDriverUnicodeType = 1065;
 inline constexpr SQLINTEGER kAttrApplicationKey = 203;
 inline constexpr SQLINTEGER kAttrPrivateDriverLocation = 204;
@@ -79,7 +80,7 @@ static_assert(std::ranges::is_sorted(kConnection, std::less{}, &AttributeInfo::i
 
 }  // namespace AttributeTables
 
-// Null when the table doesn't have the attribute.
+// Returns the attribute's row in `table`, or null if there is none. The table must be sorted by id.
 template <class Info, std::size_t kSize>
 constexpr const Info* FindAttribute(const Info (&table)[kSize], SQLINTEGER id) {
   const auto entry = std::ranges::lower_bound(table, id, std::less{}, &Info::id);

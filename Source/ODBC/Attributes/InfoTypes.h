@@ -9,31 +9,33 @@
 
 namespace Kovra::ODBC {
 
-// What there is to know of an information type of SQLGetInfo.
+// Describes one SQLGetInfo information type, and where its value comes from.
 struct InfoType {
   enum class Source {
-    Driver,       // a property of the data source's driver,
-    Environment,  // of its environment
-    Connection,   // or of its connection
-    Constant,     // the same for every data source
-    Handle,       // Connection works it out
+    Driver,       // a property of the data source's driver
+    Environment,  // a property of the data source's environment
+    Connection,   // a property of the data source's connection
+    Constant,     // a value that is the same for every data source
+    Handle,       // a value that Connection::GetInfoValue computes
   };
 
-  // The value has the type of the property, which decides how many bytes the application gets.
-  constexpr InfoType(SQLUSMALLINT infoType, const char* itsName, Source owner, std::int32_t property)
-      : id(infoType), name(itsName), source(owner), value(property) {}
-  // A number, or a text of one character.
-  constexpr InfoType(SQLUSMALLINT infoType, const char* itsName, AttributeData::Type itsType,
+  // Describes a type whose value is a property. The property's type determines how many bytes the application
+  // receives.
+  constexpr InfoType(SQLUSMALLINT infoType, const char* macroName, Source owner, std::int32_t property)
+      : id(infoType), name(macroName), source(owner), value(property) {}
+  // Describes a type whose value is a constant: a number, or a string of one character.
+  constexpr InfoType(SQLUSMALLINT infoType, const char* macroName, AttributeData::Type valueType,
                      std::int32_t constant)
-      : id(infoType), name(itsName), source(Source::Constant), value(constant), type(itsType) {}
-  constexpr InfoType(SQLUSMALLINT infoType, const char* itsName)
-      : id(infoType), name(itsName), source(Source::Handle) {}
+      : id(infoType), name(macroName), source(Source::Constant), value(constant), type(valueType) {}
+  // Describes a type whose value is computed.
+  constexpr InfoType(SQLUSMALLINT infoType, const char* macroName)
+      : id(infoType), name(macroName), source(Source::Handle) {}
 
   SQLUSMALLINT id;
   const char* name;
   Source source;
-  std::int32_t value = 0;
-  AttributeData::Type type{};  // of a constant
+  std::int32_t value = 0;      // the property's number, or the constant
+  AttributeData::Type type{};  // used only for a constant
 
   AttributeData GetConstant() const {
     switch (type) {
@@ -274,7 +276,7 @@ static_assert(std::ranges::is_sorted(kTable, std::less{}, &InfoType::id));
 
 }  // namespace InfoTypes
 
-// Null for a type that this driver doesn't answer.
+// Returns the description of an information type, or null if the driver does not support the type.
 constexpr const InfoType* FindInfoType(SQLUSMALLINT id) {
   const auto entry = std::ranges::lower_bound(InfoTypes::kTable, id, std::less{}, &InfoType::id);
   return entry != std::end(InfoTypes::kTable) && entry->id == id ? &*entry : nullptr;

@@ -6,13 +6,14 @@
 
 namespace Kovra::ODBC {
 
-// What there is to know of an attribute of a statement.
+// Describes one statement attribute.
 struct StatementAttributeInfo {
-  enum class Home {
-    Stored,    // by the ODBC layer itself
-    Property,  // of the data source's statement
-    Handle,    // of a descriptor
-    // A field in the header of the descriptor that this other attribute names:
+  // Where the attribute's value is kept.
+  enum class Location {
+    Stored,    // in StatementAttributes
+    Property,  // in a property of the data source's statement
+    Handle,    // nowhere: the value is the handle of one of the statement's descriptors
+    // In a header field of a descriptor. Each value is the attribute that returns that descriptor's handle.
     AppRowDesc = SQL_ATTR_APP_ROW_DESC,
     AppParamDesc = SQL_ATTR_APP_PARAM_DESC,
     ImpRowDesc = SQL_ATTR_IMP_ROW_DESC,
@@ -22,31 +23,34 @@ struct StatementAttributeInfo {
   SQLINTEGER id;
   const char* name;
   AttributeData::Type type;
-  Home home;
-  std::int32_t field = 0;  // the property's number, or that of the descriptor's field
+  Location location;
+  std::int32_t field = 0;  // the number of the property or of the descriptor field
   AttributeInfo::Access access = AttributeInfo::Access::ReadWrite;
 
-  // Of values that the ODBC layer keeps: the first one, and those that may be set. The first one needn't be
-  // among them.
+  // For a Stored attribute: its default, and the range of values that can be set. The default may lie outside
+  // that range.
   std::uint64_t initialValue = 0;
   std::uint64_t lowestValue = 0;
   std::uint64_t highestValue = 0;
 
   bool IsSupportedValue(std::uint64_t value) const {
-    return home != Home::Stored || (value >= lowestValue && value <= highestValue);
+    return location != Location::Stored || (value >= lowestValue && value <= highestValue);
   }
-  // Whether statements take it over from their connection.
+  // Returns true if the attribute can be set on a connection, whose statements then inherit it.
   bool IsInherited() const {
-    return (home == Home::Stored || home == Home::Property) && access == AttributeInfo::Access::ReadWrite;
+    return (location == Location::Stored || location == Location::Property) &&
+           access == AttributeInfo::Access::ReadWrite;
   }
 };
 
 namespace AttributeTables {
 
-using enum StatementAttributeInfo::Home;
+using enum StatementAttributeInfo::Location;
 
 inline constexpr std::uint64_t kAnyNumber = std::numeric_limits<std::uint64_t>::max();
 
+// Sorted by id. The columns are: id, name, type, location, field, access, and the initial, lowest and highest
+// value.
 inline constexpr StatementAttributeInfo kStatement[] = {
     {SQL_ATTR_CURSOR_SENSITIVITY, "SQL_ATTR_CURSOR_SENSITIVITY", UIntNative, Stored, 0, ReadWrite,
      SQL_UNSPECIFIED, SQL_INSENSITIVE, SQL_INSENSITIVE},

@@ -8,7 +8,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// A call doesn't fail because it can't be logged.
+// Logs a message and ignores any failure, because a call must not fail for its logging.
 template <class... Arguments>
 void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
                 Arguments... arguments) noexcept {
@@ -44,24 +44,24 @@ void ProfileLogger::LogExit() const noexcept {
   LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
 }
 
-void CallEvents::TellObject() const {
-  const auto tell = [&](Event event, const auto& object) {
+void CallEvents::ReportObject() const {
+  const auto report = [&](Event event, const auto& object) {
     m_handler(event, reinterpret_cast<std::uintptr_t>(&object));
   };
   switch (m_host.GetHandleType()) {
     case SQL_HANDLE_ENV:
-      return tell(Event::EnvironmentUsed, static_cast<Environment&>(m_host).GetDSIEnvironment());
+      return report(Event::EnvironmentUsed, static_cast<Environment&>(m_host).GetDSIEnvironment());
     case SQL_HANDLE_DBC:
-      return tell(Event::ConnectionUsed, static_cast<Connection&>(m_host).GetDSIConnection());
+      return report(Event::ConnectionUsed, static_cast<Connection&>(m_host).GetDSIConnection());
     case SQL_HANDLE_STMT:
-      return tell(Event::StatementUsed, static_cast<Statement&>(m_host).GetDSIStatement());
+      return report(Event::StatementUsed, static_cast<Statement&>(m_host).GetDSIStatement());
     case SQL_HANDLE_DESC:
-      return tell(Event::ConnectionUsed,
-                  static_cast<Descriptor&>(m_host).GetParentConnection().GetDSIConnection());
+      return report(Event::ConnectionUsed,
+                    static_cast<Descriptor&>(m_host).GetParentConnection().GetDSIConnection());
   }
 }
 
-void CallEvents::TellEnd() const noexcept {
+void CallEvents::ReportEnd() const noexcept {
   try {
     m_handler(Event::CallEnd, GetFunctionId(m_function));
   } catch (...) {

@@ -9,11 +9,11 @@
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Driver/HandleObject.h"
 
-// What every exported function does before and after its real work.
-// Applications call some for every value, so the frames must not become calls of their own.
+// The code that runs before and after the work of every exported function: handle lookup, logging and
+// exception translation. Applications call some functions for every value, so these wrappers are inlined.
 namespace Kovra::ODBC {
 
-// Logs that an application entered a function and, when it dies, that the application got its answer.
+// Logs the entry into an exported function when it is constructed, and the exit when it is destroyed.
 class ProfileLogger {
  public:
   ProfileLogger(const char* function, ILogger& log)
@@ -37,39 +37,40 @@ class ProfileLogger {
   const bool m_isWanted;
 };
 
-// Tells the data source's event handler, if it has one, on which of its objects a call works and, when it
-// dies, that the call is over. For the functions that don't go through DoTask, and for asynchronous calls.
+// Reports a call to the data source's event handler, if there is one. The constructor reports the data source
+// object that the call uses, and the destructor reports the end of the call. Synchronous calls through DoTask
+// are not reported.
 class CallEvents {
  public:
   CallEvents(const char* function, HandleObject& host)
       : m_function(function), m_host(host), m_handler(host.GetDriver().GetEventHandler()) {
     if (m_handler) [[unlikely]]
-      TellObject();
+      ReportObject();
   }
   ~CallEvents() {
     if (m_handler) [[unlikely]]
-      TellEnd();
+      ReportEnd();
   }
   CallEvents(const CallEvents&) = delete;
   CallEvents& operator=(const CallEvents&) = delete;
 
  private:
-  void TellObject() const;
-  void TellEnd() const noexcept;
+  void ReportObject() const;
+  void ReportEnd() const noexcept;
 
   const char* const m_function;
   HandleObject& m_host;
   const EventHandler m_handler;
 };
 
-// Logs what becomes of a handle, such as "Freeing" it.
+// Logs an action on a handle, for example "Freeing statement handle."
 void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
                SQLSMALLINT handleType) noexcept;
 
-// Logs that a handle is none of ours. Returns SQL_INVALID_HANDLE.
+// Logs that the application passed an invalid handle, and returns SQL_INVALID_HANDLE.
 SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept;
 
-// What the body throws becomes the only diagnostic of the handle.
+// Runs the body. If it throws, the exception replaces all diagnostic records of the handle.
 template <class Body>
 [[gnu::always_inline]] inline SQLRETURN ReportExceptions(const char* function, HandleObject& host,
                                                          Body&& body) noexcept {
@@ -81,7 +82,8 @@ template <class Body>
   }
 }
 
-// Runs the body with the object behind a handle, which stays alive meanwhile, and reports its exceptions.
+// Looks up the handle and runs the body with its object, which stays alive during the call. An exception
+// becomes a diagnostic record. Returns SQL_INVALID_HANDLE if the handle is not a `Host`.
 template <class Host, class Body>
 [[gnu::always_inline]] inline SQLRETURN EnterHandle(const char* function, SQLHANDLE handle,
                                                     Body&& body) noexcept {
@@ -93,17 +95,17 @@ template <class Host, class Body>
   });
 }
 
-// The same, and the data source hears of it.
+// Like EnterHandle, but also reports the call to the data source's event handler.
 template <class Host, class Body>
-SQLRETURN EnterDirectly(const char* function, SQLHANDLE handle, Body&& body) noexcept {
+SQLRETURN EnterWithEvents(const char* function, SQLHANDLE handle, Body&& body) noexcept {
   return EnterHandle<Host>(function, handle, [&](Host& host) {
     const CallEvents events(function, host);
     return body(host);
   });
 }
 
-// What an operation receives for an argument of the application: text as text, buffers with the encoding of
-// the handle, everything else as it is.
+// Converts an argument of an exported function to the form that the operation receives. An input string is
+// decoded, a buffer is given the handle's ANSI encoding, and any other argument is passed unchanged.
 inline kovra_wstring Receive(const TextIn& text, const HandleObject& host) {
   return text.Read(host.GetAnsiEncoding());
 }
@@ -114,7 +116,8 @@ T Receive(T argument, const HandleObject& host) {
   return argument;
 }
 
-// The kind of handle that an operation works on: a method's class, or a function's first parameter.
+// HostOf is the class that an operation works on: the class of a method, or the first parameter of a
+// function.
 template <class Result, class Host, class... Arguments>
 Host GetHost(Result (Host::*)(Arguments...));
 template <class Result, class Host, class... Arguments>
@@ -126,16 +129,17 @@ using HostOf = decltype(GetHost(kOperation));
 // asynchronous call, the function fails, because it would have to wait for that call.
 template <auto kOperation, class... Arguments>
 SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
-  return EnterDirectly<HostOf<kOperation>>(function, handle, [&](auto& host) -> SQLRETURN {
-    if constexpr (requires { host.RefuseBesideTask(arguments...); }) {
+  return EnterWithEvents<HostOf<kOperation>>(function, handle, [&](auto& host) -> SQLRETURN {
+    if constexpr (requires { host.RefuseWhileTaskPending(arguments...); }) {
       if (host.HasPendingTask()) [[unlikely]]
-        return host.RefuseBesideTask(arguments...);
+        return host.RefuseWhileTaskPending(arguments...);
     }
     return std::invoke(kOperation, host, Receive(arguments, host)...);
   });
 }
 
-// Applications that don't look at the return code shall at least not read garbage.
+// Sets `output` to `value` if `result` is SQL_INVALID_HANDLE, so that an application that ignores the return
+// code does not read garbage. Returns `result`.
 template <class T>
 SQLRETURN SetIfInvalid(SQLRETURN result, T* output, std::type_identity_t<T> value) noexcept {
   if (result == SQL_INVALID_HANDLE && output) *output = value;

@@ -1,5 +1,5 @@
-// The functions that applications call, but for those in HandleExports.cpp. Each says which operation it is,
-// on which handle and with which arguments; DoTask and Call do the rest.
+// The exported ODBC functions, except those in HandleExports.cpp. Each one only names its operation and wraps
+// its arguments; DoTask and Call do the rest.
 
 #include "ODBC/Descriptor/Descriptor.h"
 #include "ODBC/Task/DoTask.h"
@@ -8,9 +8,12 @@
 using namespace Kovra::ODBC;
 using enum TextForm;
 
+// SQLExecDirect fails with HY090 for a length of zero. SQLPrepare passes an empty string to the data source.
+constexpr SQLINTEGER kMinSqlLength = 1;
+
 #pragma GCC visibility push(default)
 
-// Environments. Their functions have one form only, whose texts are wide.
+// Environments. These functions have no separate wide variants, and their strings are always wide.
 
 SQLRETURN SQL_API SQLGetEnvAttr(SQLHENV environment, SQLINTEGER attribute, SQLPOINTER value,
                                 SQLINTEGER capacity, SQLINTEGER* length) {
@@ -116,10 +119,10 @@ SQLRETURN SQL_API SQLPrepareW(SQLHSTMT statement, SQLWCHAR* text, SQLINTEGER tex
 }
 SQLRETURN SQL_API SQLExecute(SQLHSTMT statement) { return DoTask<SQLExecuteTask>(__func__, statement); }
 SQLRETURN SQL_API SQLExecDirect(SQLHSTMT statement, SQLCHAR* text, SQLINTEGER textLength) {
-  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, 1));
+  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, kMinSqlLength));
 }
 SQLRETURN SQL_API SQLExecDirectW(SQLHSTMT statement, SQLWCHAR* text, SQLINTEGER textLength) {
-  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, 1));
+  return DoTask<SQLExecDirectTask>(__func__, statement, TextIn(text, textLength, kMinSqlLength));
 }
 SQLRETURN SQL_API SQLParamData(SQLHSTMT statement, SQLPOINTER* value) {
   return DoTask<SQLParamDataTask>(__func__, statement, value);
@@ -128,7 +131,7 @@ SQLRETURN SQL_API SQLPutData(SQLHSTMT statement, SQLPOINTER data, SQLLEN lengthO
   return DoTask<SQLPutDataTask>(__func__, statement, data, lengthOrIndicator);
 }
 SQLRETURN SQL_API SQLCancel(SQLHSTMT statement) {
-  return EnterDirectly<Statement>(__func__, statement, std::mem_fn(&Statement::SQLCancel));
+  return EnterWithEvents<Statement>(__func__, statement, std::mem_fn(&Statement::SQLCancel));
 }
 SQLRETURN SQL_API SQLNumParams(SQLHSTMT statement, SQLSMALLINT* count) {
   return DoTask<SQLNumParamsTask>(__func__, statement, count);
@@ -244,7 +247,7 @@ SQLRETURN SQL_API SQLSetStmtAttrW(SQLHSTMT statement, SQLINTEGER attribute, SQLP
                                   SQLINTEGER length) {
   return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, attribute, ValueIn(Wide, value, length));
 }
-// ODBC 2's way to set a statement attribute.
+// The ODBC 2 function that sets a statement attribute.
 SQLRETURN SQL_API SQLSetStmtOption(SQLHSTMT statement, SQLUSMALLINT option, SQLULEN value) {
   return Call<&Statement::SQLSetStmtAttrW>(__func__, statement, SQLINTEGER{option},
                                            ValueIn(Ansi, reinterpret_cast<SQLPOINTER>(value), SQL_NTS));

@@ -1,5 +1,5 @@
-// The exported functions that are about handles themselves: allocating and freeing them, reading their
-// diagnostics, and those whose handle may be of several kinds.
+// The exported functions that allocate and free handles, read their diagnostics, or take several handles or
+// several types of handle.
 
 #include "DSI/Client/DSIMessageSource.h"
 #include "ODBC/Descriptor/Descriptor.h"
@@ -20,7 +20,8 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
     *output = Driver::CreateEnvironment();
     return SQL_SUCCESS;
   } catch (...) {
-    // No handle can hold a diagnostic yet, and driver managers only say that the driver failed.
+    // No handle exists that could hold a diagnostic record, and driver managers report only that the driver
+    // failed. Print the reason to stderr instead.
     try {
       Kovra::DSI::DSIMessageSource messages;
       Platform::SetLogToStdErr(true);
@@ -36,16 +37,16 @@ SQLRETURN AllocateEnvironment(SQLHANDLE input, SQLHANDLE* output) noexcept {
 
 template <class Parent>
 SQLRETURN Allocate(SQLSMALLINT handleType, SQLHANDLE parent, SQLHANDLE* output) noexcept {
-  return EnterDirectly<Parent>("SQLAllocHandle", parent, [&](Parent& host) {
+  return EnterWithEvents<Parent>("SQLAllocHandle", parent, [&](Parent& host) {
     LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLAllocHandle", "Allocating", handleType);
     return host.SQLAllocHandle(handleType, output);
   });
 }
 
-// Has the parent free an object.
+// Frees a handle through its parent, which `kGetParent` returns.
 template <class Host, auto kGetParent>
 SQLRETURN Free(SQLHANDLE handle) noexcept {
-  return EnterDirectly<Host>("SQLFreeHandle", handle, [&](Host& host) {
+  return EnterWithEvents<Host>("SQLFreeHandle", handle, [&](Host& host) {
     LogHandle(host.GetDriver().GetDriverLog(), LogLevel::Info, "SQLFreeHandle", "Freeing", Host::kHandleType);
     std::invoke(kGetParent, host).SQLFreeHandle(host);
     return SQL_SUCCESS;
@@ -56,7 +57,7 @@ SQLRETURN FreeStatement(SQLHANDLE handle) noexcept {
   return Free<Statement, &Statement::GetParentConnection>(handle);
 }
 
-// Reading diagnostics leaves none.
+// Like EnterHandle, but for any type of handle, and without ever changing its diagnostic records.
 template <class Body>
 SQLRETURN ReadDiagnostics(const char* function, SQLSMALLINT handleType, SQLHANDLE handle,
                           Body&& body) noexcept {
@@ -85,8 +86,8 @@ SQLRETURN GetDiagRec(const char* function, SQLSMALLINT handleType, SQLHANDLE han
 SQLRETURN GetDiagField(const char* function, SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLINT record,
                        SQLSMALLINT field, const ValueOut& value) noexcept {
   return ReadDiagnostics(function, handleType, handle, [&](HandleObject& object) -> SQLRETURN {
-    const bool isOfCell = field == SQL_DIAG_ROW_NUMBER || field == SQL_DIAG_COLUMN_NUMBER;
-    if (isOfCell && handleType != SQL_HANDLE_STMT) return SQL_ERROR;
+    const bool isRowOrColumn = field == SQL_DIAG_ROW_NUMBER || field == SQL_DIAG_COLUMN_NUMBER;
+    if (isRowOrColumn && handleType != SQL_HANDLE_STMT) return SQL_ERROR;
     return object.GetDiagManager().SQLGetDiagFieldW(record, field, Receive(value, object));
   });
 }
@@ -139,7 +140,7 @@ SQLRETURN SQL_API SQLEndTran(SQLSMALLINT handleType, SQLHANDLE handle, SQLSMALLI
 }
 
 SQLRETURN SQL_API SQLCopyDesc(SQLHDESC source, SQLHDESC target) {
-  return EnterDirectly<Descriptor>(__func__, source, [&](Descriptor& from) {
+  return EnterWithEvents<Descriptor>(__func__, source, [&](Descriptor& from) {
     return EnterHandle<Descriptor>("SQLCopyDesc", target,
                                    [&](Descriptor& to) { return to.SQLCopyDesc(from); });
   });

@@ -5,6 +5,7 @@
 #include "DSI/Client/DSIConnection.h"
 #include "DSI/Core/IEnvironment.h"
 #include "ODBC/ODBCDiagnostics/DiagCondition.h"
+#include "ODBC/ODBCTypes.h"
 
 namespace Kovra::ODBC {
 namespace {
@@ -13,9 +14,10 @@ using DSI::CatalogFunction;
 using Support::kovra_wstring;
 using Support::Variant;
 
+// One kind of name argument, with its length limit and its errors.
 struct Name {
-  DSI::UInt16Property maxLength;  // the connection's
-  DiagCondition isMissing, isTooLong;
+  DSI::UInt16Property maxLength;  // the connection property that holds the limit
+  DiagCondition missingError, tooLongError;
 };
 constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameMissing,
                         kErrors.catalogNameTooLong},
@@ -26,21 +28,22 @@ constexpr Name kCatalog{DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, kErrors.catalogNameM
                kErrors.procedureNameTooLong};
 
 enum NameFlags {
-  kHasColumn = 1,
-  kNeedsObject = 2,       // even if the names are patterns
-  kObjectIsPattern = 4,   // its wildcards don't count for its length
-  kNoCurrentCatalog = 8,  // a catalog that is left out stays so
+  kHasColumn = 1,         // a column name follows the table or procedure name
+  kNeedsObject = 2,       // the table or procedure name must not be null, even if SQL_ATTR_METADATA_ID is off
+  kObjectIsPattern = 4,   // the table name is a search pattern, so "%" does not count toward its length
+  kNoCurrentCatalog = 8,  // a null catalog is not replaced with the current catalog
 };
 
-// Where a function's arguments have names: a catalog, a schema, a table or procedure, and maybe a column.
-struct NamePlaces {
+// Describes the consecutive name arguments of a catalog function: a catalog, a schema, an object (a table or
+// procedure), and optionally a column.
+struct NameArguments {
   CatalogFunction function;
-  std::uint8_t first;
+  std::uint8_t first;  // the index of the catalog argument
   const Name& object;
   int flags = 0;
   bool Has(NameFlags flag) const { return (flags & flag) != 0; }
 };
-constexpr NamePlaces kPlaces[] = {
+constexpr NameArguments kNameArguments[] = {
     {CatalogFunction::Tables, 0, kTable, kObjectIsPattern},
     {CatalogFunction::TablePrivileges, 0, kTable, kObjectIsPattern},
     {CatalogFunction::Columns, 0, kTable, kHasColumn | kObjectIsPattern},
@@ -54,7 +57,7 @@ constexpr NamePlaces kPlaces[] = {
     {CatalogFunction::ProcedureColumns, 0, kProcedure, kHasColumn},
 };
 
-// What the connection says of names.
+// The connection properties that determine which names are valid.
 struct NameRules {
   explicit NameRules(const DSI::IConnection& dsiConnection)
       : connection(dsiConnection),
@@ -67,7 +70,7 @@ struct NameRules {
   const kovra_wstring escape;
 };
 
-// The fewest characters that a name needs to match the pattern.
+// Returns the length of the shortest name that can match the pattern.
 std::int64_t GetPatternLength(const kovra_wstring& pattern, const kovra_wstring& escape) {
   if (escape.GetLength() > 1) kErrors.escapeTooLong.Throw();
   const auto isEscape = [&](std::size_t i) { return !escape.IsEmpty() && pattern[i] == escape[0]; };
@@ -81,37 +84,39 @@ std::int64_t GetPatternLength(const kovra_wstring& pattern, const kovra_wstring&
   return length;
 }
 
-void CheckNames(const NamePlaces& places, const NameRules& rules, const DSI::CatalogCall& call) {
+// Throws if a required name is null, if a name is too long, or if the call names a catalog or schema although
+// the data source has none.
+void CheckNames(const NameArguments& layout, const NameRules& rules, const DSI::CatalogCall& call) {
   const struct {
     const Name& name;
     bool isRequired;
   } names[] = {{kCatalog, call.argumentsAreIdentifiers && rules.hasCatalogs},
                {kSchema, call.argumentsAreIdentifiers && rules.hasSchemas},
-               {places.object, call.argumentsAreIdentifiers || places.Has(kNeedsObject)},
+               {layout.object, call.argumentsAreIdentifiers || layout.Has(kNeedsObject)},
                {kColumn, call.argumentsAreIdentifiers}};
   const auto getText = [&](std::size_t i) -> const kovra_wstring& {
-    return call.arguments[places.first + i].GetWStringValue();
+    return call.arguments[layout.first + i].GetWStringValue();
   };
-  const std::size_t count = places.Has(kHasColumn) ? 4 : 3;
+  const std::size_t count = layout.Has(kHasColumn) ? 4 : 3;
   for (std::size_t i = 0; i < count; ++i) {
-    if (names[i].isRequired && getText(i).IsNull()) names[i].name.isMissing.Throw();
+    if (names[i].isRequired && getText(i).IsNull()) names[i].name.missingError.Throw();
   }
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint16_t maxLength = rules.connection.Get(names[i].name.maxLength);
     if (maxLength == 0) continue;
     const bool isPattern =
-        &names[i].name == &places.object && places.Has(kObjectIsPattern) && !call.argumentsAreIdentifiers;
+        &names[i].name == &layout.object && layout.Has(kObjectIsPattern) && !call.argumentsAreIdentifiers;
     const std::int64_t length =
         isPattern ? GetPatternLength(getText(i), rules.escape) : getText(i).GetLength();
-    if (length > maxLength) names[i].name.isTooLong.Throw();
+    if (length > maxLength) names[i].name.tooLongError.Throw();
   }
   const auto isGiven = [&](std::size_t i) { return !getText(i).IsEmpty() && getText(i) != u"%"; };
   if (!rules.hasCatalogs && isGiven(0)) kErrors.catalogsUnsupported.Throw();
   if (!rules.hasSchemas && isGiven(1)) kErrors.schemasUnsupported.Throw();
 }
 
-// SQLTables lists catalogs, schemas or table types alone when that argument is "%" and the other names are
-// empty.
+// Recognizes the special forms of SQLTables, which list only catalogs, schemas or table types. In these
+// forms, the argument concerned is "%" and the other names are empty.
 CatalogFunction FindSpecialForm(const std::vector<Variant>& arguments) {
   const auto is = [&](const char16_t* catalog, const char16_t* schema, const char16_t* table) {
     return arguments[0].GetWStringValue() == catalog && arguments[1].GetWStringValue() == schema &&
@@ -132,20 +137,20 @@ DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics&
   DSI::IConnection& connection = statement.GetParentConnection();
   const NameRules rules(connection);
   const auto isNull = [&](std::size_t i) { return call.arguments[i].GetWStringValue().IsNull(); };
-  if (function == CatalogFunction::ForeignKeys && isNull(2) && isNull(5)) kTable.isMissing.Throw();
+  if (function == CatalogFunction::ForeignKeys && isNull(2) && isNull(5)) kTable.missingError.Throw();
 
-  for (const NamePlaces& places : kPlaces) {
-    if (places.function != function) continue;
-    CheckNames(places, rules, call);
-    if (!isNull(places.first) || places.Has(kNoCurrentCatalog) || !rules.hasCatalogs ||
+  for (const NameArguments& layout : kNameArguments) {
+    if (layout.function != function) continue;
+    CheckNames(layout, rules, call);
+    if (!isNull(layout.first) || layout.Has(kNoCurrentCatalog) || !rules.hasCatalogs ||
         argumentsAreIdentifiers)
       continue;
     kovra_wstring catalog = semantics.GetCurrentCatalog(statement, function);
-    const bool isOdbc3 = connection.GetEnvironment().Get(DSI::DSI_ENV_ODBC_VERSION) != 2;
-    // Only SQLTables takes the catalog for a pattern, and not for ODBC 2.
+    const bool isOdbc3 = connection.GetEnvironment().Get(DSI::DSI_ENV_ODBC_VERSION) != SQL_OV_ODBC2;
+    // The catalog is a search pattern only in SQLTables, and only for ODBC 3 applications.
     if (function == CatalogFunction::Tables && isOdbc3)
       catalog = DSI::EscapePattern(std::move(catalog), rules.escape);
-    if (!catalog.IsEmpty()) call.arguments[places.first] = std::move(catalog);
+    if (!catalog.IsEmpty()) call.arguments[layout.first] = std::move(catalog);
   }
 
   if (function == CatalogFunction::Tables && !argumentsAreIdentifiers)

@@ -8,9 +8,9 @@
 
 namespace Kovra::ODBC {
 
-// What an application's call of a catalog function asks of the data source. Throws for arguments that ODBC
-// forbids or the data source can't serve. A catalog that is left out is the current one, and SQLTables has
-// forms that list catalogs, schemas or table types alone.
+// Translates an application's call of a catalog function into the request for the data source. A null catalog
+// usually becomes the current catalog, and the special forms of SQLTables become functions of their own.
+// Throws for arguments that ODBC forbids or that the data source does not support.
 DSI::CatalogCall MakeCatalogCall(DSI::IStatement& statement, DSI::ODBCSemantics& semantics,
                                  DSI::CatalogFunction function, std::vector<Support::Variant> arguments,
                                  bool argumentsAreIdentifiers);

@@ -6,7 +6,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// In the order of DSI::CatalogFunction, whose first four are all SQLTables.
+// The names in the order of DSI::CatalogFunction, whose first four values are all forms of SQLTables.
 constexpr const char* kNames[] = {
     "SQLTables",     "SQLTables",           "SQLTables",           "SQLTables",      "SQLTablePrivileges",
     "SQLColumns",    "SQLColumnPrivileges", "SQLForeignKeys",      "SQLPrimaryKeys", "SQLSpecialColumns",

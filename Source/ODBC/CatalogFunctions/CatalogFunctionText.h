@@ -7,7 +7,7 @@
 
 namespace Kovra::ODBC {
 
-// A call as the log shows it: SQLTables(NULL, "schema", "table", "")
+// Formats a call for the log, for example: SQLTables(NULL, "schema", "table", "")
 std::string FormatCatalogFunction(DSI::CatalogFunction function,
                                   const std::vector<Support::Variant>& arguments);
 

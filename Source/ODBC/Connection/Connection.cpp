@@ -18,7 +18,7 @@ using namespace ConnectionFunctions;
 
 namespace {
 
-// That of a cursor to which the application has given none.
+// Returns the default cursor name, which applies until the application sets one.
 kovra_wstring MakeCursorName(const Statement& statement) {
   return "SQL_CUR" + std::to_string(reinterpret_cast<std::uintptr_t>(statement.GetHandle()));
 }
@@ -45,7 +45,7 @@ void Connection::Close() noexcept {
   m_isClosed = true;
   RefuseTasks();
   try {
-    // What runs may hold the lock for long.
+    // Cancel first, because a running execution holds the connection lock.
     for (const auto& statement : GetStatements()) statement->CancelRunningCall();
     const std::lock_guard lock(m_connectionLock);
     m_transactions.AbandonTransaction();
@@ -72,7 +72,7 @@ void Connection::Disconnect() {
   try {
     m_connection->Disconnect();
   } catch (...) {
-    m_isConnected = wasConnected;  // the application may try again
+    m_isConnected = wasConnected;  // lets the application call SQLDisconnect again
     throw;
   }
   m_connector.EndBrowsing();
@@ -84,7 +84,8 @@ ConnectionState Connection::GetCurrentState() const {
   return m_connector.IsBrowsing() ? ConnectionState::Browsing : ConnectionState::Allocated;
 }
 
-// Runs a function of the connection if its state allows it. `lock` is what the function needs.
+// Runs a function if the connection's state allows it. The unnamed argument keeps the caller's lock held
+// during the call.
 template <class Held, class Body>
 SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, const Held& /*lock*/, Body&& body) {
   return Run(function.name, [&] {
@@ -100,8 +101,8 @@ SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& conn
   const auto connectionLock = Lock();
   return RunIfAllowed(function, std::lock_guard(m_sessionLock), [&]() -> SQLRETURN {
     if (m_isClosed) return SQL_INVALID_HANDLE;
-    // The settings decide on these two even if connecting fails, and its diagnostics depend on them.
-    const auto followSettings = [&] {
+    // Apply the encoding and the locale even if connecting fails, because the diagnostic records use them.
+    const auto applySettings = [&] {
       m_ansiEncoding = static_cast<EncodingType>(m_connection->Get(DSI::DSI_CONN_ANSI_ENCODING));
       GetDiagManager().SetLocale(m_connection->GetLocale());
     };
@@ -109,14 +110,14 @@ SQLRETURN Connection::RunConnect(const ConnectionFunction& function, Body&& conn
       const SQLRETURN result = connect();
       if (SQL_SUCCEEDED(result)) {
         m_isConnected = true;
-        m_attributes.SetFirstQueryTimeout(m_connector.GetQueryTimeout());
+        m_attributes.SetDefaultQueryTimeout(m_connector.GetQueryTimeout());
         if (std::exchange(m_isAutoCommitOffDelayed, false) && IsTransactionSupported())
           m_attributes.SetAttribute(SQL_ATTR_AUTOCOMMIT, ValueIn(TextForm::Wide, nullptr, SQL_IS_UINTEGER));
       }
-      followSettings();
+      applySettings();
       return result;
     } catch (...) {
-      followSettings();
+      applySettings();
       throw;
     }
   });
@@ -138,8 +139,8 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 }
 
 SQLRETURN Connection::SQLDisconnect() {
-  // The thread that disconnects is mostly the one that would have to cancel asynchronous calls, so it must
-  // not wait for them.
+  // Cancel asynchronous calls instead of waiting for them. The thread that disconnects is usually the only
+  // one that could cancel them.
   if (HasPendingTasks()) {
     if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
       return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
@@ -204,15 +205,15 @@ void Connection::SQLFreeHandle(HandleObject& object) {
   const auto lock = LockForStatement();
   const StepHook::ConnectionLockSteps steps("SQLFreeHandle");
   if (object.GetHandleType() == SQL_HANDLE_STMT) {
-    // It is still listed while it gives up its results, so that the session doesn't end before.
+    // The statement stays in the list until it is closed, so that a concurrent disconnect waits for it.
     static_cast<Statement&>(object).Close();
-    RemoveChild(m_statements, object);  // if a disconnect hasn't
+    RemoveChild(m_statements, object);  // a concurrent disconnect may have removed it already
   } else {
     const auto descriptor = RemoveChild(m_descriptors, object);
     if (!descriptor) kErrors.descriptorOfStatement.Throw();
     HandleMap::Unregister(descriptor->GetHandle());
     for (const auto& statement : GetStatements()) statement->DropDescriptor(*descriptor);
-    descriptor->DropRecords();  // a fetch that has begun with it leaves the application's buffers alone
+    descriptor->DropRecords();  // keeps a fetch in progress from writing to the application's buffers
   }
 }
 
@@ -244,12 +245,12 @@ kovra_wstring Connection::GetCursorName(const Statement& statement) const {
 
 void Connection::SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement) {
   if (name.StartsWith(u"SQL_CUR") || name.StartsWith(u"SQLCUR")) kErrors.cursorNameReserved.Throw();
-  const std::uint16_t longest = m_connection->Get(DSI::DSI_CONN_MAX_CURSOR_NAME_LEN);
-  if (longest > 0 && name.GetLength() > longest) kErrors.cursorNameTooLong.Throw();
+  const std::uint16_t maxLength = m_connection->Get(DSI::DSI_CONN_MAX_CURSOR_NAME_LEN);
+  if (maxLength > 0 && name.GetLength() > maxLength) kErrors.cursorNameTooLong.Throw();
 
   const std::lock_guard lock(m_childrenLock);
   if (std::ranges::find(m_statements, &statement, &std::shared_ptr<Statement>::get) == m_statements.end())
-    kErrors.notAStatement.Throw();  // freed meanwhile
+    kErrors.notAStatement.Throw();  // the statement was freed by another thread
   for (const auto& [other, otherName] : m_cursorNames) {
     if (other != &statement && otherName == name) kErrors.cursorNameTaken.Throw();
   }
@@ -270,7 +271,8 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
     m_transactions.EndTransaction(completionType);
 
-    // Cursors that outlive the transactions of an environment need a new one at once.
+    // When the transaction was ended through the environment, preserved cursors need a new transaction at
+    // once.
     const DSI::UInt16Property behavior = completionType == SQL_COMMIT
                                              ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
                                              : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR;
@@ -291,7 +293,8 @@ SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& va
 
 SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value) {
   if (HasPendingTasks()) return Run(kSetConnectAttr.name, [] { kSequence.Enforce(); });
-  // Statements follow at once, whatever they do.
+  // An attribute that statements inherit is set without the connection lock, so it takes effect even while a
+  // statement executes.
   const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
   const auto connectionLock = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();
   return RunIfAllowed(kSetConnectAttr, LockSessionShared(), [&] {

@@ -44,13 +44,14 @@ class Connection : public HandleObject, public TaskHost {
   Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection);
   ~Connection() override;
 
-  // The handle is being freed: frees the statements and descriptors, which hold the connection, and
-  // disconnects. Calls that still wait for the connection find it gone.
+  // Frees the statements and descriptors, which hold references to the connection, and disconnects. Called
+  // when the handle is being freed. An execution that is still waiting for the connection then returns
+  // SQL_INVALID_HANDLE.
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
-  // Frees a statement or descriptor of this connection, or throws why it can't. The diagnostic is the
-  // object's, as it stays alive then.
+  // Frees a statement or descriptor of this connection. Throws HY017 for an implicitly allocated descriptor;
+  // the caller posts that error on the descriptor, which stays valid.
   void SQLFreeHandle(HandleObject& object);
   SQLRETURN SQLBrowseConnectW(const kovra_wstring& connectionString, const TextOut& output);
   SQLRETURN SQLConnectW(const kovra_wstring& dataSource, const kovra_wstring& user,
@@ -58,7 +59,8 @@ class Connection : public HandleObject, public TaskHost {
   SQLRETURN SQLDriverConnectW(SQLHWND window, const kovra_wstring& connectionString, const TextOut& output,
                               SQLUSMALLINT completion);
   SQLRETURN SQLDisconnect();
-  // `handleType` tells whether the application ended the transactions of the connection or the environment.
+  // Commits or rolls back. `handleType` is SQL_HANDLE_ENV if the application called SQLEndTran on the
+  // environment, and SQL_HANDLE_DBC otherwise.
   SQLRETURN SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionType);
   SQLRETURN SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& value);
   SQLRETURN SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value);
@@ -70,14 +72,15 @@ class Connection : public HandleObject, public TaskHost {
   Environment& GetParentEnvironment() const { return *m_environment; }
   DSI::IConnection& GetDSIConnection() const { return *m_connection; }
   ConnectionAttributes& GetAttributes() { return m_attributes; }
-  // What SQLGetInfo answers, as it is kept; throws HY096 for an unknown type.
+  // Returns the value of a SQLGetInfo information type. Throws HY096 for an unknown type.
   AttributeData GetInfoValue(SQLUSMALLINT infoType) const;
   bool IsTransactionSupported() const { return m_connection->Get(DSI::DSI_CONN_TXN_CAPABLE) != SQL_TC_NONE; }
   bool IsInTransaction() const { return m_transactions.IsInTransaction(); }
-  bool IsWaitingForParameters() const;          // one of its statements is
-  bool IsClosed() const { return m_isClosed; }  // being freed
+  // Returns true if any statement is waiting for data-at-execution parameters.
+  bool IsWaitingForParameters() const;
+  bool IsClosed() const { return m_isClosed; }  // true once the handle is being freed
 
-  // For statements.
+  // The following functions are for the connection's statements.
 
   // Returns the execution lock, which an execution must take before the connection lock.
   ExecutionLock& GetExecutionLock() { return m_executionLock; }
@@ -88,12 +91,13 @@ class Connection : public HandleObject, public TaskHost {
   std::unique_lock<std::mutex> LockForStatement();
   ConnectionTransactionManager& GetTransactions() { return m_transactions; }
 
-  // A statement's cursor has the name that the application gave it, or one made from the handle. Throws when
-  // the name is reserved, too long or that of another cursor of the connection.
+  // Sets the name of a statement's cursor. Throws 34000 if the name is reserved or too long, and 3C000 if
+  // another cursor of the connection has it.
   void SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement);
+  // Returns the name that the application set, or a default name that is derived from the handle.
   kovra_wstring GetCursorName(const Statement& statement) const;
 
-  // Those that exist now. They stay alive while somebody holds them, but may be closed meanwhile.
+  // Returns a snapshot of the statements. The pointers keep them alive, but another thread may close them.
   std::vector<std::shared_ptr<Statement>> GetStatements() const;
 
  private:
@@ -113,11 +117,13 @@ class Connection : public HandleObject, public TaskHost {
 
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
   void CheckAttributeCanBeSet(SQLINTEGER attribute) const;
-  // False when the request shall succeed without any effect.
+  // Prepares for a change of SQL_ATTR_AUTOCOMMIT: turning it on commits the open transaction. Returns false
+  // if the request is to succeed without effect. Throws HYC00 if it needs transactions and there are none.
   bool PrepareAutoCommit(SQLUINTEGER value);
 
   const std::shared_ptr<Environment> m_environment;
-  const std::unique_ptr<DSI::IConnection> m_connection;  // the others use it and die before it
+  // Declared before the members that use it, so that it is destroyed after them.
+  const std::unique_ptr<DSI::IConnection> m_connection;
   ConnectionTransactionManager m_transactions;
   ConnectionAttributes m_attributes;
   std::atomic<EncodingType> m_ansiEncoding;
@@ -137,7 +143,7 @@ class Connection : public HandleObject, public TaskHost {
   mutable std::mutex m_childrenLock;
   std::vector<std::shared_ptr<Statement>> m_statements;
   std::vector<std::shared_ptr<AppDescriptor>> m_descriptors;
-  std::map<const HandleObject*, kovra_wstring> m_cursorNames;  // those that the application chose
+  std::map<const HandleObject*, kovra_wstring> m_cursorNames;  // only the names that the application set
 };
 
 }  // namespace Kovra::ODBC

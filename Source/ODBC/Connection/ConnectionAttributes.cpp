@@ -23,8 +23,8 @@ bool IsOn(const AttributeData& value) { return value.GetUIntNativeValue() == 1; 
 std::optional<AttributeData> ConnectionAttributes::GetODBCAttribute(SQLINTEGER attribute) const {
   const std::lock_guard lock(m_lock);
   if (const auto entry = m_values.find(attribute); entry != m_values.end()) return entry->second;
-  if (attribute == SQL_ATTR_QUERY_TIMEOUT && m_firstQueryTimeout > 0)
-    return AttributeData(m_firstQueryTimeout.load());
+  if (attribute == SQL_ATTR_QUERY_TIMEOUT && m_defaultQueryTimeout > 0)
+    return AttributeData(m_defaultQueryTimeout.load());
   return std::nullopt;
 }
 
@@ -37,7 +37,7 @@ AttributeData ConnectionAttributes::GetAttribute(SQLINTEGER attribute) const {
   if (!info || info->access == AttributeInfo::Access::WriteOnly) ThrowUnknownAttribute(attribute);
   if (info->property != AttributeInfo::kStored)
     return m_connection.GetDSIConnection().GetProperty(info->property);
-  return ValueIn(TextForm::Wide, nullptr, 0).GetData(info->type);  // not set yet: zero
+  return ValueIn(TextForm::Wide, nullptr, 0).GetData(info->type);  // the attribute has not been set: zero
 }
 
 void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {
@@ -116,8 +116,8 @@ void ConnectionAttributes::SetForStatements(SQLINTEGER attribute, AttributeData 
   };
   const std::uint64_t value = data.GetUIntNativeValue();
   const auto oldData = GetODBCAttribute(attribute);
-  store(std::move(data));  // first, so that a statement that is just being made doesn't miss it
-  std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // and what they had
+  store(std::move(data));  // stored first, so that a statement being allocated right now inherits it
+  std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // with their old values
   try {
     for (const auto& statement : m_connection.GetStatements())
       changed.emplace_back(statement, statement->ReplaceAttribute(attribute, value));
@@ -133,7 +133,7 @@ void ConnectionAttributes::ResetConnection(const AttributeData& value) {
   if (!m_connection.GetStatements().empty()) {
     kErrors.failure.Throw({u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."});
   }
-  // Nothing that the last user of a pooled connection did shall stay.
+  // The next user of a pooled connection must not see any state of the previous user.
   m_connection.GetTransactions().EndTransaction(SQL_ROLLBACK);
   m_connection.GetDSIConnection().Reset();
   const std::lock_guard lock(m_lock);

@@ -12,21 +12,22 @@ namespace Kovra::ODBC {
 
 class Connection;
 
-// What SQLSetConnectAttr and SQLGetConnectAttr work on. Most attributes are properties of the data source's
-// connection. Attributes of statements may be set here too: the statements that exist follow, and new ones
-// begin with them. Any thread may use it.
+// Implements SQLGetConnectAttr and SQLSetConnectAttr. Most attributes are properties of the data source's
+// connection. A statement attribute can be set here too; it then applies to all existing and future
+// statements of the connection. The Connection owns this object, and any thread may call it.
 class ConnectionAttributes {
  public:
   explicit ConnectionAttributes(Connection& connection) : m_connection(connection) {}
 
   AttributeData GetAttribute(SQLINTEGER attribute) const;
-  // When it throws, everything is as before, in the statements too.
+  // Sets an attribute. If this throws, the attribute keeps its old value, in the statements too.
   void SetAttribute(SQLINTEGER attribute, const ValueIn& value);
 
-  // What a new statement begins with, if the application set that attribute on the connection.
+  // Returns the value that is stored here for an attribute, or nullopt if there is none. New statements
+  // inherit these values.
   std::optional<AttributeData> GetODBCAttribute(SQLINTEGER attribute) const;
-  // The same for SQL_ATTR_QUERY_TIMEOUT if the application didn't set it; 0 is none.
-  void SetFirstQueryTimeout(std::uint32_t seconds) { m_firstQueryTimeout = seconds; }
+  // Sets the SQL_ATTR_QUERY_TIMEOUT that statements inherit unless the application sets one. Zero means none.
+  void SetDefaultQueryTimeout(std::uint32_t seconds) { m_defaultQueryTimeout = seconds; }
 
  private:
   void CheckSupport(SQLINTEGER attribute, const ValueIn& value) const;
@@ -36,8 +37,8 @@ class ConnectionAttributes {
 
   Connection& m_connection;
   mutable std::mutex m_lock;
-  std::atomic<std::uint64_t> m_firstQueryTimeout = 0;
-  std::map<SQLINTEGER, AttributeData> m_values;  // that the application has set here; guarded by m_lock
+  std::atomic<std::uint64_t> m_defaultQueryTimeout = 0;
+  std::map<SQLINTEGER, AttributeData> m_values;  // set by the application; guarded by m_lock
 };
 
 }  // namespace Kovra::ODBC

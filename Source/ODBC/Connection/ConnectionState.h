@@ -4,14 +4,14 @@
 
 namespace Kovra::ODBC {
 
-// ODBC's states C2 to C6 of a connection, as far as they differ in what they refuse: C4, C5 and C6 don't.
+// The states of a connection. ODBC's states C4 to C6 allow the same functions, so they are one state here.
 enum class ConnectionState {
   Allocated,  // C2
-  Browsing,   // C3: SQLBrowseConnect waits for more settings
-  Connected,  // C4 without statements, C5 with some, C6 in a transaction
+  Browsing,   // C3: SQLBrowseConnect is waiting for more settings
+  Connected,  // C4 (no statements), C5 (statements allocated) or C6 (in a transaction)
 };
 
-// A function of the connection, and what each state answers.
+// One row of the state table: an ODBC function of a connection, and the error that it returns in each state.
 struct ConnectionFunction {
   const char* name;
   DiagCondition refusals[3];
@@ -21,6 +21,8 @@ struct ConnectionFunction {
 
 namespace ConnectionFunctions {
 
+// The cells of the table: kRuns allows the call. kSequence fails it with HY010, kNotConnected with 08003 and
+// kInUse with 08002.
 inline constexpr DiagCondition kNotConnected = kErrors.notConnected, kInUse = kErrors.connected;
 
 // clang-format off

@@ -11,7 +11,7 @@ bool ConnectionTransactionManager::IsAutoCommit() const {
 }
 
 void ConnectionTransactionManager::BeginTransaction() {
-  if (!ShallBegin()) return;
+  if (!NeedsTransaction()) return;
   NotifyBegin();
   try {
     m_connection.GetDSIConnection().BeginTransaction();

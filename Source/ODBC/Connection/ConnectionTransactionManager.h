@@ -9,31 +9,34 @@ namespace Kovra::ODBC {
 
 class Connection;
 
-// The transactions of one connection. With auto-commit off, one begins before the first execution and lasts
-// until the application or the data source ends it; then every statement is told.
+// Manages the transactions of one connection. With auto-commit off, a transaction begins before the first
+// execution and lasts until the application or the data source ends it. Every statement is then notified.
 //
-// Runs under the connection's lock. Any thread may ask for the state.
+// The Connection owns this object and begins and ends transactions under the connection lock. Any thread may
+// read the state.
 class ConnectionTransactionManager : public DSI::ITransactionStateListener {
  public:
   explicit ConnectionTransactionManager(Connection& connection) : m_connection(connection) {}
 
   bool IsAutoCommit() const;
   bool IsInTransaction() const { return m_isInTransaction; }
-  // The last attempt to end the open transaction failed. The application may then give it up by
-  // disconnecting.
+  // Returns true if the last attempt to end the open transaction failed. The application may then abandon the
+  // transaction by disconnecting.
   bool IsSuspended() const { return m_isSuspended; }
 
-  bool ShallBegin() const { return !m_isInTransaction && !IsAutoCommit(); }
-  // Begins one if that shall be. Throws what stands against it; then everything is as before.
+  // Returns true if auto-commit is off and no transaction is open.
+  bool NeedsTransaction() const { return !m_isInTransaction && !IsAutoCommit(); }
+  // Begins a transaction if one is needed. If this throws, no transaction is open.
   void BeginTransaction();
-  // Commits or rolls back, if a transaction is open.
+  // Commits or rolls back the open transaction, if there is one, and notifies the statements.
   void EndTransaction(SQLSMALLINT completionType);
+  // Forgets the open transaction without calling the data source.
   void AbandonTransaction();
-  // Tells the statements that the data source has ended the transaction by itself. It may do so in the midst
-  // of a statement's work, so they hear of it only afterwards.
+  // Notifies the statements if a transaction has ended since the last call. This is a separate step because a
+  // data source may end a transaction in the middle of a statement's work.
   void NotifyStatements();
 
-  // Called by data sources that begin and end transactions by themselves.
+  // A data source calls these when it begins or ends a transaction on its own.
   void NotifyBegin() override;
   void NotifyCommit() override { NotifyEnd(SQL_COMMIT); }
   void NotifyRollback() override { NotifyEnd(SQL_ROLLBACK); }
@@ -45,7 +48,8 @@ class ConnectionTransactionManager : public DSI::ITransactionStateListener {
   std::atomic<bool> m_isInTransaction = false;
   std::atomic<bool> m_isSuspended = false;
   static constexpr SQLSMALLINT kNone = -1;
-  std::atomic<SQLSMALLINT> m_pendingEnd = kNone;  // how a transaction ended, until the statements know
+  // SQL_COMMIT or SQL_ROLLBACK, until the statements are notified.
+  std::atomic<SQLSMALLINT> m_pendingEnd = kNone;
 };
 
 }  // namespace Kovra::ODBC

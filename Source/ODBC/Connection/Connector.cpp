@@ -13,7 +13,7 @@ namespace {
 
 }  // namespace
 
-bool Connector::ExchangesSettings() const {
+bool Connector::ShouldCheckSettings() const {
   return m_driver.GetDSIDriver().Get(DSI::DSI_DRIVER_EXCHANGE_SETTINGS) != 0;
 }
 
@@ -24,7 +24,7 @@ SQLRETURN Connector::Connect(const kovra_wstring& dataSource, const kovra_wstrin
   m_connection.SetPromptInformation(false, nullptr);
   if (dataSource.IsEmpty()) kErrors.dataSourceNotFound.Throw();
   ConnectionSettings settings(m_connection, semantics, dataSource, user, password);
-  if (ExchangesSettings()) settings.UpdateSettings();
+  if (ShouldCheckSettings()) settings.UpdateSettings();
   if (!settings.AreRequiredSettingsSatisfied()) ThrowMissingSettings(settings);
   return ConnectToDataSource(settings);
 }
@@ -37,7 +37,7 @@ SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connecti
   m_connection.SetPromptInformation(mayPrompt, window);
   ConnectionSettings settings(m_connection, semantics, connectionString);
   bool prompts = completion == SQL_DRIVER_PROMPT;
-  if (!prompts && (mayPrompt || ExchangesSettings())) {
+  if (!prompts && (mayPrompt || ShouldCheckSettings())) {
     settings.UpdateSettings();
     prompts = !settings.AreRequiredSettingsSatisfied();
   }
@@ -57,25 +57,25 @@ SQLRETURN Connector::DriverConnect(SQLHWND window, const kovra_wstring& connecti
 SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const TextOut& output) {
   const bool isFirst = !m_browseSettings;
   m_connection.SetPromptInformation(false, nullptr);
-  std::optional<ConnectionSettings> settings = m_browseSettings;  // a copy: what fails changes nothing
+  std::optional<ConnectionSettings> settings = m_browseSettings;  // a copy, so a failed call changes nothing
   if (isFirst) {
     DSI::ODBCSemantics& semantics = m_driver.GetSemantics();
     semantics.OnConnect(m_connection, DSI::ConnectFunction::BrowseConnect);
     settings.emplace(m_connection, semantics, connectionString);
   } else if (!settings->AddAdditionalSettings(connectionString)) {
-    return AskForMore(*settings, output);
+    return RequestMoreSettings(*settings, output);
   }
 
   settings->UpdateSettings();
   if (isFirst && m_diagnostics.HasSqlState(DIAG_01S00)) {
     settings->RestartFromDataSource();
     settings->UpdateSettings();
-    return AskForMore(*settings, output);
+    return RequestMoreSettings(*settings, output);
   }
-  if (!settings->AreRequiredSettingsSatisfied()) return AskForMore(*settings, output);
+  if (!settings->AreRequiredSettingsSatisfied()) return RequestMoreSettings(*settings, output);
 
   if (!output.Write(settings->GetResultConnectionString())) {
-    if (isFirst) return AskForMore(*settings, output);
+    if (isFirst) return RequestMoreSettings(*settings, output);
     m_diagnostics.PostWarning(kErrors.stringTruncated);
   }
   try {
@@ -87,14 +87,14 @@ SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const 
     m_diagnostics.PostError(error);
   }
 
-  // The user may try again with another name or password.
-  if (!isFirst) return AskForMore(*m_browseSettings, output);
+  // Authentication failed, so let the application try another user name or password.
+  if (!isFirst) return RequestMoreSettings(*m_browseSettings, output);
   settings->RemoveCredentials();
   settings->UpdateSettings();
-  return AskForMore(*settings, output);
+  return RequestMoreSettings(*settings, output);
 }
 
-SQLRETURN Connector::AskForMore(const ConnectionSettings& settings, const TextOut& output) {
+SQLRETURN Connector::RequestMoreSettings(const ConnectionSettings& settings, const TextOut& output) {
   output.Write(settings.GetBrowseResult(), m_diagnostics);
   m_browseSettings = settings;
   return SQL_NEED_DATA;
@@ -110,7 +110,7 @@ SQLRETURN Connector::ConnectToDataSource(const ConnectionSettings& settings) {
   ReadQueryTimeout(settings.GetSettings());
   m_connection.Connect(settings.GetSettings());
   if (!m_diagnostics.HasError()) return SQL_SUCCESS;
-  m_connection.Disconnect();  // it connected, but had more to say than warnings
+  m_connection.Disconnect();  // the data source connected, but it also posted an error
   return SQL_ERROR;
 }
 

@@ -10,8 +10,9 @@
 
 namespace Kovra::ODBC {
 
-// The three ways to connect. Each collects the settings, lets the data source say what is missing, and has it
-// connect. Runs under the connection's lock.
+// Implements SQLConnect, SQLDriverConnect and SQLBrowseConnect. Each function collects the settings, lets the
+// data source check them for missing ones, and then connects. The Connection owns this object, and holds the
+// connection lock and the session lock while it connects.
 class Connector {
  public:
   Connector(DSI::IConnection& connection, Driver& driver, DiagManager& diagnostics)
@@ -21,26 +22,26 @@ class Connector {
                     const kovra_wstring& password);
   SQLRETURN DriverConnect(SQLHWND window, const kovra_wstring& connectionString, const TextOut& output,
                           SQLUSMALLINT completion);
-  // SQL_NEED_DATA: `output` says which settings the next call shall bring.
+  // Returns SQL_NEED_DATA if settings are missing; `output` then lists the settings for the next call.
   SQLRETURN BrowseConnect(const kovra_wstring& connectionString, const TextOut& output);
 
-  // What the settings of the connection say of SQL_ATTR_QUERY_TIMEOUT; 0 is nothing.
+  // Returns the default for SQL_ATTR_QUERY_TIMEOUT from the connection settings, or zero if they have none.
   std::uint32_t GetQueryTimeout() const { return m_queryTimeout; }
 
   bool IsBrowsing() const { return m_browseSettings.has_value(); }
   void EndBrowsing() { m_browseSettings.reset(); }
 
  private:
-  bool ExchangesSettings() const;
+  bool ShouldCheckSettings() const;
   void ReadQueryTimeout(const DSI::DSIConnSettingRequestMap& settings);
   SQLRETURN ConnectToDataSource(const ConnectionSettings& settings);
-  SQLRETURN AskForMore(const ConnectionSettings& settings, const TextOut& output);
+  SQLRETURN RequestMoreSettings(const ConnectionSettings& settings, const TextOut& output);
 
   DSI::IConnection& m_connection;
   Driver& m_driver;
   DiagManager& m_diagnostics;
   std::uint32_t m_queryTimeout = 0;
-  std::optional<ConnectionSettings> m_browseSettings;  // between two calls of SQLBrowseConnect
+  std::optional<ConnectionSettings> m_browseSettings;  // kept between calls of SQLBrowseConnect
 };
 
 }  // namespace Kovra::ODBC

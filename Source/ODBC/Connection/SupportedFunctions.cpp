@@ -8,7 +8,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-constexpr SQLUSMALLINT kSQLCancelHandle = 1550;  // the driver manager turns it into SQLCancel
+constexpr SQLUSMALLINT kSQLCancelHandle = 1550;  // the driver manager maps it to SQLCancel
 
 struct Function {
   const char* name;
@@ -76,7 +76,8 @@ constexpr Function kFunctions[] = {
     {"SQLSetStmtAttr", SQL_API_SQLSETSTMTATTR},
     {"SQLFetchScroll", SQL_API_SQLFETCHSCROLL},
     {"SQLCancelHandle", kSQLCancelHandle},
-    // Of ODBC 2. An application may still call them, because the driver manager turns them into others.
+    // Deprecated functions. Applications may still call them, because the driver manager maps them to current
+    // ones.
     {"SQLAllocConnect", SQL_API_SQLALLOCCONNECT},
     {"SQLAllocEnv", SQL_API_SQLALLOCENV},
     {"SQLAllocStmt", SQL_API_SQLALLOCSTMT},
@@ -92,7 +93,12 @@ constexpr Function kFunctions[] = {
     {"SQLSetStmtOption", SQL_API_SQLSETSTMTOPTION},
     {"SQLParamOptions", SQL_API_SQLPARAMOPTIONS},
 };
-constexpr std::span kCurrentFunctions(kFunctions, 60);
+// The rows before the deprecated functions. SQL_API_ODBC3_ALL_FUNCTIONS reports only these.
+constexpr std::size_t kCurrentFunctionCount = 60;
+constexpr std::span kCurrentFunctions(kFunctions, kCurrentFunctionCount);
+static_assert(kFunctions[kCurrentFunctionCount].id == SQL_API_SQLALLOCCONNECT);
+
+constexpr SQLUSMALLINT kAllFunctionsSize = 100;  // the length of the array for SQL_API_ALL_FUNCTIONS
 
 bool IsSupported(SQLUSMALLINT function) {
   return std::ranges::find(kFunctions, function, &Function::id) != std::end(kFunctions);
@@ -107,7 +113,7 @@ void WriteSupportedFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
       for (const auto& [name, id] : kCurrentFunctions) supported[id / 16] |= 1 << id % 16;
       return;
     case SQL_API_ALL_FUNCTIONS:
-      for (SQLUSMALLINT id = 0; id < 100; ++id) supported[id] = IsSupported(id);
+      for (SQLUSMALLINT id = 0; id < kAllFunctionsSize; ++id) supported[id] = IsSupported(id);
       return;
     default:
       *supported = IsSupported(function);

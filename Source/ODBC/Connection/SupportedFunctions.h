@@ -6,11 +6,12 @@
 
 namespace Kovra::ODBC {
 
-// Answers SQLGetFunctions: for one function SQL_TRUE or SQL_FALSE; for SQL_API_ALL_FUNCTIONS 100 of these,
-// and for SQL_API_ODBC3_ALL_FUNCTIONS a bit for each in 250 words.
+// Writes the result of SQLGetFunctions: SQL_TRUE or SQL_FALSE for a single function, an array of 100 such
+// values for SQL_API_ALL_FUNCTIONS, or a bitmap of 250 words for SQL_API_ODBC3_ALL_FUNCTIONS.
 void WriteSupportedFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
 
-// The SQL_API number of an exported function, such as "SQLGetInfoW".
+// Returns the SQL_API number of a function name such as "SQLGetInfoW", or zero if the name is not in the list
+// of supported functions.
 SQLUSMALLINT GetFunctionId(std::string_view name);
 
 }  // namespace Kovra::ODBC

@@ -22,7 +22,7 @@ using DSI::DSIConnSettingResponseMap;
 constexpr const char16_t* kNoKeys = u"{}";
 constexpr char kEnter[] = "+++++ enter +++++", kExit[] = "----- exit -----";
 
-// "{[KEY] [KEY]}"
+// Lists the keys for which `isListed` returns true, in the form "{[KEY] [KEY]}".
 template <class Predicate>
 kovra_wstring ListKeys(const DSIConnSettingResponseMap& settings, Predicate&& isListed) {
   kovra_wstring list = u"{";
@@ -34,6 +34,7 @@ kovra_wstring ListKeys(const DSIConnSettingResponseMap& settings, Predicate&& is
 
 std::string Quote(const kovra_wstring& text) { return '"' + text.GetAsUtf8() + '"'; }
 
+// Returns true if the data source allows this value. An empty list or "?" allows every value.
 bool IsAccepted(const DSIConnSetting& setting, const Variant& value) {
   return setting.values.empty() || setting.values.front() == Variant(u"?") ||
          std::ranges::find(setting.values, value) != setting.values.end();
@@ -45,7 +46,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
     : m_connection(&connection),
       m_semantics(&semantics),
       m_settings(DSI::SettingKeyLess{semantics.GetSettingKeyComparison(connection)}),
-      m_outputTexts(m_settings.key_comp()),
+      m_outputSettings(m_settings.key_comp()),
       m_requiredSettings(m_settings.key_comp()),
       m_optionalSettings(m_settings.key_comp()) {}
 
@@ -72,7 +73,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
 ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                                        const kovra_wstring& connectionString)
     : ConnectionSettings(connection, semantics) {
-  m_isDriverConnection = DSI::ParseConnectionString(connectionString, m_settings, m_outputTexts);
+  m_isDriverConnection = DSI::ParseConnectionString(connectionString, m_settings, m_outputSettings);
   LogSettings("LoadSettings", "ConnString", m_settings);
   if (m_isDriverConnection) return;
   const auto dataSource = m_settings.find(u"DSN");
@@ -100,7 +101,7 @@ DSIConnSettingRequestMap ConnectionSettings::LoadFromOdbcIni(const kovra_wstring
 
 void ConnectionSettings::SetSetting(const kovra_wstring& key, const Variant& value) {
   m_settings.insert_or_assign(key, value);
-  m_outputTexts.insert_or_assign(key, Variant(DSI::QuoteConnectionStringValue(value.GetWStringValue())));
+  m_outputSettings.insert_or_assign(key, Variant(DSI::QuoteConnectionStringValue(value.GetWStringValue())));
 }
 
 std::string ConnectionSettings::GetLoggedValue(const kovra_wstring& key, const Variant& value,
@@ -204,8 +205,8 @@ bool ConnectionSettings::UpdateSettingsWithDialog(void* parentWindow, bool onlyR
 }
 
 bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionString) {
-  DSIConnSettingRequestMap values(m_settings.key_comp()), texts(m_settings.key_comp());
-  DSI::ParseConnectionString(connectionString, values, texts);
+  DSIConnSettingRequestMap values(m_settings.key_comp()), quotedValues(m_settings.key_comp());
+  DSI::ParseConnectionString(connectionString, values, quotedValues);
   const auto refuse = [&](const std::string& reason) {
     Log("AddAdditionalSettings", reason, LogLevel::Error);
     return false;
@@ -217,9 +218,9 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
 
   for (const auto& [key, value] : values) {
     const bool isRequired = m_requiredSettings.contains(key);
-    const DSIConnSettingResponseMap& asked = isRequired ? m_requiredSettings : m_optionalSettings;
-    const auto setting = asked.find(key);
-    if (setting == asked.end()) {
+    const DSIConnSettingResponseMap& requested = isRequired ? m_requiredSettings : m_optionalSettings;
+    const auto setting = requested.find(key);
+    if (setting == requested.end()) {
       (m_settings.contains(key) ? kErrors.settingAlreadyGiven : kErrors.settingNotRequested).Throw({key});
     }
     if (!IsAccepted(setting->second, value)) {
@@ -229,20 +230,20 @@ bool ConnectionSettings::AddAdditionalSettings(const kovra_wstring& connectionSt
   }
   LogSettings("AddAdditionalSettings", "Adding", values);
   for (const auto& [key, value] : values) m_settings.insert_or_assign(key, value);
-  for (const auto& [key, text] : texts) m_outputTexts.insert_or_assign(key, text);
+  for (const auto& [key, text] : quotedValues) m_outputSettings.insert_or_assign(key, text);
   return true;
 }
 
 void ConnectionSettings::RestartFromDataSource() {
   const kovra_wstring key = m_isDriverConnection ? u"DRIVER" : u"DSN";
-  *this =
-      ConnectionSettings(*m_connection, *m_semantics, key + u"=" + m_outputTexts.at(key).GetWStringValue());
+  *this = ConnectionSettings(*m_connection, *m_semantics,
+                             key + u"=" + m_outputSettings.at(key).GetWStringValue());
 }
 
 void ConnectionSettings::RemoveCredentials() {
   for (const char16_t* key : {u"UID", u"PWD"}) {
     m_settings.erase(key);
-    m_outputTexts.erase(key);
+    m_outputSettings.erase(key);
   }
   m_requiredSettings.clear();
   m_optionalSettings.clear();
@@ -260,9 +261,9 @@ kovra_wstring ConnectionSettings::GetMissingCredentialsText() const {
 }
 
 kovra_wstring ConnectionSettings::GetResultConnectionString() const {
-  DSIConnSettingRequestMap texts = m_outputTexts;
-  m_connection->AdjustOutputSettings(texts);
-  return DSI::BuildConnectionString(texts, m_isDriverConnection);
+  DSIConnSettingRequestMap quotedValues = m_outputSettings;
+  m_connection->AdjustOutputSettings(quotedValues);
+  return DSI::BuildConnectionString(quotedValues, m_isDriverConnection);
 }
 
 kovra_wstring ConnectionSettings::GetBrowseResult() const {

@@ -10,38 +10,43 @@
 
 namespace Kovra::ODBC {
 
-// The settings of one attempt to connect: what the application passed, completed by its DSN, and what the
-// data source still asks for. A plain value; nothing is shared between copies.
+// The settings of one connection attempt: those that the application passed, those of its DSN, and those that
+// the data source still requests. This is a value type: copies share no settings, and one thread at a time
+// uses each copy.
 class ConnectionSettings {
  public:
-  // A user or password that is NULL leaves that of the DSN.
+  // Takes the arguments of SQLConnect. If `user` or `password` is null, the DSN's value applies.
   ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                      const kovra_wstring& dataSource, const kovra_wstring& user,
                      const kovra_wstring& password);
-  // Throws HY000 for a string that isn't valid or names neither a DSN nor a driver.
+  // Parses a connection string. Throws HY000 if it is malformed or names neither a DSN nor a driver.
   ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                      const kovra_wstring& connectionString);
 
-  // Asks the data source what is missing. Throws 08001 when it contradicts itself.
+  // Lets the data source check the settings, and records which ones are missing. Throws 08001 if the data
+  // source requests a setting that it was given.
   void UpdateSettings();
-  // Lets the user complete the settings. False if he gave up.
+  // Shows the connection dialog until no required setting is missing. Returns false if the user cancels.
   bool UpdateSettingsWithDialog(void* parentWindow, bool onlyRequired);
-  // Adds the answer to what SQLBrowseConnect asked for. False, and nothing is added, if a required setting is
-  // missing or a value isn't one of those offered; throws for a setting that wasn't asked for.
+  // Adds the settings from a later call of SQLBrowseConnect. Returns false and adds nothing if a required
+  // setting is missing or a value is not among those offered. Throws for a setting that was not requested.
   bool AddAdditionalSettings(const kovra_wstring& connectionString);
 
-  void RestartFromDataSource();  // drops everything but the DSN or driver
-  void RemoveCredentials();      // user and password
+  void RestartFromDataSource();  // discards all that the application passed, except the DSN or driver
+  void RemoveCredentials();      // removes UID and PWD
 
   bool AreRequiredSettingsSatisfied() const { return m_requiredSettings.empty(); }
-  kovra_wstring GetRequiredSettingsText() const;    // "{[KEY] [KEY]}"
-  kovra_wstring GetMissingCredentialsText() const;  // the same for those that are credentials, or empty
+  // Returns the keys of the missing required settings, in the form "{[KEY] [KEY]}".
+  kovra_wstring GetRequiredSettingsText() const;
+  // Like GetRequiredSettingsText, but lists only credentials. Returns an empty string if none is missing.
+  kovra_wstring GetMissingCredentialsText() const;
 
   const DSI::DSIConnSettingRequestMap& GetSettings() const { return m_settings; }
-  // The completed connection string: what the application passed and what was settled since, without the
-  // DSN's entries.
+  // Returns the completed connection string. It has the settings that the application passed and those that
+  // were added since, but not the DSN's entries.
   kovra_wstring GetResultConnectionString() const;
-  // What SQLBrowseConnect answers: the settings that are asked for, or the completed connection string.
+  // Returns the output of SQLBrowseConnect: the requested settings, or the completed connection string if no
+  // required setting is missing.
   kovra_wstring GetBrowseResult() const;
 
  private:
@@ -63,11 +68,11 @@ class ConnectionSettings {
 
   DSI::IConnection* m_connection;
   DSI::ODBCSemantics* m_semantics;
-  DSI::DSIConnSettingRequestMap m_settings;     // what the data source gets
-  DSI::DSIConnSettingRequestMap m_outputTexts;  // how those of the completed connection string are written
+  DSI::DSIConnSettingRequestMap m_settings;        // the settings that the data source receives
+  DSI::DSIConnSettingRequestMap m_outputSettings;  // the quoted values for the completed connection string
   DSI::DSIConnSettingResponseMap m_requiredSettings;
   DSI::DSIConnSettingResponseMap m_optionalSettings;
-  bool m_isDriverConnection = false;  // DRIVER comes before DSN: no DSN is read
+  bool m_isDriverConnection = false;  // DRIVER precedes any DSN in the string, so no DSN is read
 };
 
 }  // namespace Kovra::ODBC

@@ -84,7 +84,8 @@ SQLRETURN Driver::FreeEnvironment(SQLHANDLE handle) noexcept {
     const ProfileLogger logger("SQLFreeHandle", log);
     LogHandle(log, LogLevel::Info, "SQLFreeHandle", "Freeing", SQL_HANDLE_ENV);
     environment->Close();
-    // A worker that holds the last object of all would end the driver, and with it wait for itself.
+    // Stop the workers now. Otherwise a worker could release the last reference to the driver, and the
+    // shutdown would then wait for that same worker.
     if (environments.empty()) DSI::SharedSingletonManager::GetThreadPool().StopAllWorkers();
   }
   if (environments.empty()) SetInstance(nullptr);

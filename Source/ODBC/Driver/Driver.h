@@ -12,21 +12,24 @@ namespace Kovra::ODBC {
 
 class Environment;
 
-// What all handles share. It exists while an environment handle does: the first one starts the data source's
-// driver, the last one shuts it down, and a later one starts everything anew. Every environment holds it.
+// The state that all handles share. It exists as long as any environment handle does: the first environment
+// starts the data source's driver, the last one shuts it down, and a later one starts it again. The
+// environments own it jointly, and any thread may call it.
 class Driver {
  public:
-  Driver();  // for CreateEnvironment; throws when the start-up fails
+  Driver();  // only for CreateEnvironment; throws if the data source's driver fails to start
   ~Driver();
   Driver(const Driver&) = delete;
   Driver& operator=(const Driver&) = delete;
 
-  // Null when there is no environment.
+  // Returns the driver, or null if no environment exists.
   static std::shared_ptr<Driver> GetInstance();
 
-  // Throws what went wrong; there is no handle yet that could hold a diagnostic.
+  // Allocates an environment and returns its handle. Throws on failure, because no handle exists yet that
+  // could hold a diagnostic record.
   static SQLHANDLE CreateEnvironment();
-  // SQL_INVALID_HANDLE when there is no such environment.
+  // Frees an environment with all its connections. Returns SQL_INVALID_HANDLE if there is no such
+  // environment.
   static SQLRETURN FreeEnvironment(SQLHANDLE handle) noexcept;
 
   DSI::IDriver& GetDSIDriver() const { return m_driver; }
@@ -38,6 +41,7 @@ class Driver {
   bool UsesStatementLevelLocking() const { return m_usesStatementLevelLocking; }
 
  private:
+  // Keeps the data source's driver and the other singletons alive for the lifetime of the Driver.
   struct Startup {
     Startup() { DSI::SharedSingletonManager::Acquire(); }
     ~Startup() { DSI::SharedSingletonManager::Release(); }
@@ -51,7 +55,7 @@ class Driver {
   const EventHandler m_eventHandler;
   const std::unique_ptr<DSI::ODBCSemantics> m_semantics;
   const bool m_usesStatementLevelLocking;
-  std::vector<std::shared_ptr<Environment>> m_environments;  // they hold the driver until they are freed
+  std::vector<std::shared_ptr<Environment>> m_environments;  // guarded by the lifecycle lock
 };
 
 }  // namespace Kovra::ODBC

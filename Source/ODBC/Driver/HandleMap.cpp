@@ -12,7 +12,8 @@ namespace Kovra::ODBC::HandleMap {
 
 namespace {
 
-// Gives out 1, 2, 3 and so on, and starts again when every value has come back.
+// Hands out the handle values 1, 2, 3 and so on. Returned values are reused, oldest first, and the numbering
+// restarts when no value is in use.
 class HandleGenerator {
  public:
   std::uint32_t GetNextHandle() {
@@ -47,8 +48,8 @@ class HandleGenerator {
   std::uint32_t m_usedCount = 0;
 };
 
-// Every call looks up its handle, so threads that work on different handles must not wait for each other:
-// with one lock for all, a small call took four times as long in eight threads.
+// One part of the map. Every call looks up its handle, so threads that use different handles must not share a
+// lock: with a single lock, a short call took four times as long in eight threads.
 struct alignas(64) Shard {
   std::mutex lock;
   std::map<std::uintptr_t, std::weak_ptr<HandleObject>> objects;
@@ -57,30 +58,32 @@ struct alignas(64) Shard {
 NeverDestroyed<HandleGenerator> s_generator;
 NeverDestroyed<std::array<Shard, 64>> s_shards;
 
-// The object that a thread has worked with last. Applications mostly make many calls on one handle, and this
-// way it is found without a lock and a search.
-struct Recent {
-  ~Recent();
+// The last successful lookup of a thread. Applications usually make many calls on the same handle, and this
+// cache serves them without a lock or a search.
+struct LookupCache {
+  ~LookupCache();
 
   SQLSMALLINT type = 0;
   SQLHANDLE handle = nullptr;
   std::weak_ptr<HandleObject> object;
 };
-// A pointer is cheaper to look at than the object, which a thread makes and destroys.
-constinit thread_local Recent* t_recent = nullptr;
-constinit thread_local bool t_isThreadEnding = false;  // the application may still call then
-Recent::~Recent() {
-  t_recent = nullptr;
+// Reading a thread-local pointer is cheaper than reading a thread-local object that needs an initialization
+// check.
+constinit thread_local LookupCache* t_cache = nullptr;
+// Set once the cache has been destroyed. The application may still call the driver while its thread ends.
+constinit thread_local bool t_isThreadEnding = false;
+LookupCache::~LookupCache() {
+  t_cache = nullptr;
   t_isThreadEnding = true;
 }
 
-void SetRecent(SQLSMALLINT type, SQLHANDLE handle, const std::weak_ptr<HandleObject>& object) {
+void CacheLookup(SQLSMALLINT type, SQLHANDLE handle, const std::weak_ptr<HandleObject>& object) {
   if (t_isThreadEnding) return;
-  thread_local Recent recent;
-  recent.type = type;
-  recent.handle = handle;
-  recent.object = object;
-  t_recent = &recent;
+  thread_local LookupCache cache;
+  cache.type = type;
+  cache.handle = handle;
+  cache.object = object;
+  t_cache = &cache;
 }
 
 std::uintptr_t GetValue(SQLHANDLE handle) { return reinterpret_cast<std::uintptr_t>(handle); }
@@ -103,7 +106,8 @@ void Register(const std::shared_ptr<HandleObject>& object) {
 }
 
 void Unregister(SQLHANDLE handle) {
-  std::shared_ptr<HandleObject> object;  // should it die here, then not under the lock
+  // Declared before the lock, so that it is never destroyed under the lock.
+  std::shared_ptr<HandleObject> object;
   Shard& shard = GetShard(handle);
   const std::lock_guard lock(shard.lock);
   const auto entry = shard.objects.find(GetValue(handle));
@@ -113,7 +117,7 @@ void Unregister(SQLHANDLE handle) {
   shard.objects.erase(entry);
 }
 
-// Apart from Lookup, which is shorter for it.
+// The slow path of Lookup. It is not inlined, so that the fast path stays short.
 [[gnu::noinline]] static std::shared_ptr<HandleObject> Search(SQLSMALLINT type, SQLHANDLE handle) {
   std::shared_ptr<HandleObject> object;
   {
@@ -123,19 +127,19 @@ void Unregister(SQLHANDLE handle) {
     if (entry == shard.objects.end()) return nullptr;
     object = entry->second.lock();
     if (!object || object->GetHandleType() != type) return nullptr;
-    SetRecent(type, handle, entry->second);
+    CacheLookup(type, handle, entry->second);
   }
   return object;
 }
 
 std::shared_ptr<HandleObject> Lookup(SQLSMALLINT type, SQLHANDLE handle) {
-  const Recent* const recent = t_recent;
-  if (recent && recent->handle == handle && recent->type == type) [[likely]] {
-    std::shared_ptr<HandleObject> object = recent->object.lock();
+  const LookupCache* const cache = t_cache;
+  if (cache && cache->handle == handle && cache->type == type) [[likely]] {
+    std::shared_ptr<HandleObject> object = cache->object.lock();
     if (object && object->IsRegistered()) [[likely]]
       return object;
   }
-  return Search(type, handle);  // another one may have the number now
+  return Search(type, handle);  // the handle value may have been reused for another object
 }
 
 }  // namespace Kovra::ODBC::HandleMap

@@ -14,11 +14,12 @@
 
 namespace Kovra::ODBC {
 
-// What stands behind a handle: Environment, Connection, Statement or Descriptor. Create one with
-// HandleMap::Create, which makes its handle known.
+// The base of the objects behind handles: Environment, Connection, Statement and Descriptor. Create them with
+// HandleMap::Create, which registers the handle.
 //
-// Parents own their children until the handle is freed; every call in progress holds its object, and children
-// hold their parents. So another thread may free a handle at any time: the object dies with its last call.
+// A parent owns its children until their handles are freed. In addition, each child holds a reference to its
+// parent, and each call in progress holds one to its object. Any thread may therefore free a handle at any
+// time; the object is destroyed when its last call returns.
 class HandleObject : public std::enable_shared_from_this<HandleObject> {
  public:
   virtual ~HandleObject();
@@ -31,36 +32,36 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   Driver& GetDriver() const { return m_driver; }
   ILogger& GetLog() const { return m_log; }  // the data source's log for this handle
 
-  // For HandleMap: whether the application may still use the handle.
+  // Returns true while the application may use the handle. Only HandleMap changes this flag.
   bool IsRegistered() const { return m_isRegistered; }
   void SetRegistered(bool isRegistered) { m_isRegistered = isRegistered; }
 
-  // Inside a catch block: makes the exception the last diagnostic of the call, and returns what the call
-  // does.
+  // Posts the current exception as a diagnostic record and returns SQL_ERROR. For a NoDataException, posts
+  // nothing and returns SQL_NO_DATA. Must be called from a catch block.
   SQLRETURN PostCurrentException(const char* function) noexcept;
 
-  // How the application encodes SQLCHAR text on this handle.
+  // Returns the encoding of the application's SQLCHAR strings on this handle.
   virtual EncodingType GetAnsiEncoding() const { return kovra_wstring::GetAnsiEncoding(); }
 
  protected:
-  // Takes a handle value; throws HY014 when there is none left. The driver and the log must live until the
-  // derived object is destroyed.
+  // Reserves a handle value, and throws HY014 if none is left. The driver and the log must stay alive until
+  // the derived object has been destroyed.
   HandleObject(SQLSMALLINT type, Driver& driver, ILogger& log);
 
-  // The frame of every ODBC function of a handle. It logs the entrance, clears the diagnostics of the call
-  // before, runs the body, and tells the outcome as ODBC wants it: an exception becomes a diagnostic and
-  // SQL_ERROR (NoDataException: just SQL_NO_DATA), a success with warnings SQL_SUCCESS_WITH_INFO. The body
-  // returns an SQLRETURN, or nothing for success.
+  // Runs the body of an ODBC function, after logging the call and clearing the previous call's diagnostic
+  // records. The body returns a SQLRETURN, or nothing for success. A success with warnings becomes
+  // SQL_SUCCESS_WITH_INFO, and an exception goes to PostCurrentException.
   template <class Body>
   SQLRETURN Run(const char* function, Body&& body);
-  // The same, while it holds a lock.
+  // Like the other overload, but holds `lockable` during the call.
   template <class Lockable, class Body>
   SQLRETURN Run(const char* function, Lockable& lockable, Body&& body) {
     const std::lock_guard lock(lockable);
     return Run(function, std::forward<Body>(body));
   }
 
-  // Logs what a call is about: "Attribute: SQL_ATTR_AUTOCOMMIT (102)". The name may be null.
+  // Logs the attribute, field or information type that a call refers to, for example "Attribute:
+  // SQL_ATTR_AUTOCOMMIT (102)". `name` may be null.
   void LogSubject(const char* function, const char* kind, const char* name, std::int32_t id) const;
 
  private:

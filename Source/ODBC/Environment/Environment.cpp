@@ -38,7 +38,7 @@ SQLRETURN Environment::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output)
     auto self = std::static_pointer_cast<Environment>(shared_from_this());
     const auto connection = HandleMap::Create<Connection>(std::move(self), CreateConnection());
     const std::lock_guard lock(m_lock);
-    if (m_isClosed) return SQL_INVALID_HANDLE;  // freed meanwhile
+    if (m_isClosed) return SQL_INVALID_HANDLE;  // another thread has freed the environment
     m_connections.push_back(connection);
     *output = connection->GetHandle();
     return SQL_SUCCESS;
@@ -68,7 +68,8 @@ SQLRETURN Environment::SQLEndTran(SQLSMALLINT completionType) {
     const auto connections = GetConnections();
     if (connections.empty()) kSequence.Enforce();
 
-    for (const auto& connection : connections)  // before one of them ends anything
+    // Check all connections before any of them ends its transaction.
+    for (const auto& connection : connections)
       if (connection->IsWaitingForParameters()) kSequence.Enforce();
     SQLRETURN worst = SQL_SUCCESS;
     for (const auto& connection : connections) {

@@ -13,7 +13,8 @@ namespace Kovra::ODBC {
 
 class Connection;
 
-// Behind an environment handle: the application's ODBC version and its connections.
+// The object behind an environment handle. It holds the application's ODBC version and owns its connections.
+// The Driver owns the environment, and any thread may call it.
 class Environment : public HandleObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_ENV;
@@ -21,19 +22,19 @@ class Environment : public HandleObject {
   Environment(std::shared_ptr<Driver> driver, std::unique_ptr<DSI::IEnvironment> environment);
   ~Environment() override;
 
-  // The handle is being freed: closes the connections, which hold the environment.
+  // Closes the connections, which hold references to the environment. Called when the handle is being freed.
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
-  void SQLFreeHandle(Connection& connection);  // throws when it isn't one of these
+  void SQLFreeHandle(Connection& connection);  // throws if the environment does not own the connection
   SQLRETURN SQLEndTran(SQLSMALLINT completionType);
   SQLRETURN SQLGetEnvAttr(SQLINTEGER attribute, const ValueOut& value);
   SQLRETURN SQLSetEnvAttr(SQLINTEGER attribute, const ValueIn& value);
 
   DSI::IEnvironment& GetDSIEnvironment() const { return *m_environment; }
 
-  // Count the connections that are inside a manual transaction. Begin throws when the data source allows only
-  // one at a time, or none.
+  // Counts a connection's open transaction until EndTransaction. Throws if the data source supports no
+  // transactions, or if it supports only one at a time and one is already open.
   void BeginTransaction(const Connection& connection);
   void EndTransaction();
 
@@ -46,7 +47,7 @@ class Environment : public HandleObject {
   const std::unique_ptr<DSI::IEnvironment> m_environment;
   EnvironmentAttributes m_attributes;
 
-  mutable std::mutex m_lock;  // guards everything below
+  mutable std::mutex m_lock;  // the environment lock; guards the members below
   std::vector<std::shared_ptr<Connection>> m_connections;
   bool m_isClosed = false;
   std::uint32_t m_openTransactionCount = 0;

@@ -9,14 +9,16 @@ namespace Kovra::ODBC {
 
 namespace {
 
+// Returns the value of kAttrDriverUnicodeType.
 std::uint32_t GetDriverUnicodeType() {
+  constexpr std::uint32_t kUtf16 = 1, kUtf8 = 2, kUtf32 = 3;
   switch (EncodingTraits::GetCodeUnitSize(kovra_wstring::GetDriverManagerEncoding())) {
-    case 1:
-      return 2;
-    case 2:
-      return 1;
+    case sizeof(char8_t):
+      return kUtf8;
+    case sizeof(char16_t):
+      return kUtf16;
     default:
-      return 3;
+      return kUtf32;
   }
 }
 
@@ -47,7 +49,7 @@ void EnvironmentAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& va
   const AttributeInfo* info = FindAttribute(AttributeTables::kEnvironment, attribute);
   if (!info || info->access == AttributeInfo::Access::ReadOnly) kErrors.noSuchEnvironmentAttribute.Throw();
 
-  // Refuses versions that don't exist, before the data source hears of them.
+  // SetODBCVersion throws for an invalid version, so the data source never sees one.
   if (attribute == SQL_ATTR_ODBC_VERSION) {
     const auto version = value.GetNumber<SQLINTEGER>();
     KOVRA_LOG(m_environment.GetLog(), LogLevel::Info, "Kovra::ODBC", "EnvironmentAttributes", "SetAttribute",

@@ -10,8 +10,8 @@
 
 namespace Kovra::ODBC {
 
-// What SQLSetEnvAttr and SQLGetEnvAttr work on. The application must say first which version of ODBC it
-// speaks: until then it can neither set nor read anything else. Any thread may use it.
+// Implements SQLGetEnvAttr and SQLSetEnvAttr. The application must set SQL_ATTR_ODBC_VERSION before it can
+// set or read any other attribute. The Environment owns this object, and any thread may call it.
 class EnvironmentAttributes {
  public:
   EnvironmentAttributes(DSI::IEnvironment& environment, DiagManager& diagnostics);
@@ -23,10 +23,10 @@ class EnvironmentAttributes {
   void CheckFunctionSequenceError(SQLINTEGER attribute) const;
 
   DSI::IEnvironment& m_environment;
-  DiagManager& m_diagnostics;  // speaks the application's version
+  DiagManager& m_diagnostics;  // needs the ODBC version to choose SQLSTATEs
   std::atomic<bool> m_isVersionSet = false;
   mutable std::mutex m_lock;
-  std::map<SQLINTEGER, AttributeData> m_values;  // of those that are kept here; guarded by m_lock
+  std::map<SQLINTEGER, AttributeData> m_values;  // the attributes that are stored here; guarded by m_lock
 };
 
 }  // namespace Kovra::ODBC

@@ -7,9 +7,9 @@
 
 namespace Kovra::ODBC {
 
-// What SQLCancel ends on a statement. Every execution has a std::stop_source of its own; the data source
-// holds the token as long as somebody may read the results. A function that SQLCancel can end says so while
-// it runs.
+// Tracks what SQLCancel has to cancel on one statement. Every execution has its own std::stop_source, and the
+// data source keeps the token for as long as the results can be read. A cancelable function registers itself
+// with a Call or a Reading while it runs. The Statement owns this object, and any thread may call Cancel.
 class Cancellation {
  public:
   // Registers, for its lifetime, a function that starts or continues an execution. SQLCancel can cancel the
@@ -24,7 +24,7 @@ class Cancellation {
     Call& operator=(const Call&) = delete;
 
     std::stop_token GetToken() const { return m_source.get_token(); }
-    // From now on the statement's results are those of this call.
+    // Makes this call's execution the one whose results the statement holds.
     void Begin() const { m_owner.SetExecution(m_source); }
     // Returns false if the call was canceled, which also invalidates its results. Otherwise SQLCancel no
     // longer reaches this call.
@@ -35,7 +35,8 @@ class Cancellation {
     const std::stop_source m_source;
   };
 
-  // A function that reads the results of the last execution, under the statement's lock.
+  // Registers, for its lifetime, a function that reads the results of the last execution. The caller must
+  // hold the statement lock.
   class Reading {
    public:
     explicit Reading(Cancellation& owner) : m_isReading(owner.m_isReading) {
@@ -49,15 +50,16 @@ class Cancellation {
     std::atomic<bool>& m_isReading;
   };
 
-  // For an asynchronous call, which SQLCancel ends from when the application makes it, before a thread begins
-  // with it, until the thread is through.
+  // Makes an asynchronous call cancelable before a worker thread has started it. The call stays cancelable
+  // until EndCall.
   void ExpectCall() { SetCall(std::stop_source()); }
   void EndCall() { SetCall(None()); }
 
-  // Ends what runs, without waiting for it. False if nothing does.
+  // Cancels the running function without waiting for it to return. Returns false if no function is running.
   bool Cancel() { return Stop(false); }
-  // Ends also what only begins to read. For a statement that is being freed.
-  void CancelForGood() { Stop(true); }
+  // Like Cancel, but also cancels the last execution if no function is reading it, so that a read that is
+  // just starting ends too. Called when the statement is being freed.
+  void CancelForClose() { Stop(true); }
 
  private:
   static std::stop_source None() { return std::stop_source(std::nostopstate); }
@@ -85,20 +87,21 @@ class Cancellation {
     m_call = source;
     m_isCallCanceled = false;
   }
-  bool Stop(bool alsoIdle) {
+  bool Stop(bool includesIdleExecution) {
     std::unique_lock lock(m_lock);
-    std::stop_source call = m_call, execution = alsoIdle || m_isReading ? m_execution : None();
+    std::stop_source call = m_call, execution = includesIdleExecution || m_isReading ? m_execution : None();
     m_isCallCanceled = call.stop_possible();
-    lock.unlock();  // the data source is told now
+    lock.unlock();  // request_stop runs the data source's callbacks, which must not run under the lock
     call.request_stop();
     execution.request_stop();
     return call.stop_possible() || execution.stop_possible();
   }
 
-  std::mutex m_lock;
-  std::stop_source m_execution = None();  // of the statement's results; guarded, as the next one
-  std::stop_source m_call = None();       // of the function that executes
-  bool m_isCallCanceled = false;  // guarded by m_lock, unlike the token, which is stopped a moment later
+  std::mutex m_lock;                      // the cancellation lock; guards the next three members
+  std::stop_source m_execution = None();  // the execution whose results the statement holds
+  std::stop_source m_call = None();       // the registered Call, or the expected asynchronous call
+  // Set under the lock, whereas m_call is stopped just after the lock is released.
+  bool m_isCallCanceled = false;
   std::atomic<bool> m_isReading = false;
 };
 

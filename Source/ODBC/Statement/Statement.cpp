@@ -20,7 +20,7 @@ using namespace StatementFunctions;
 
 namespace {
 
-// What can't change once a query is there.
+// Returns true for the attributes that cannot be changed once a query has been prepared or executed.
 bool IsCursorAttribute(SQLINTEGER attribute) {
   switch (attribute) {
     case SQL_ATTR_CURSOR_SENSITIVITY:
@@ -81,21 +81,22 @@ void Statement::Close() noexcept {
   for (const SQLHANDLE handle : {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(),
                                  m_apd.GetOwn()->GetHandle(), m_ard.GetOwn()->GetHandle()})
     HandleMap::Unregister(handle);
-  m_isClosed = true;  // before cancelling: what comes now doesn't begin
+  m_isClosed = true;  // set before canceling, so that no new call starts after the cancel
   RefuseTasks();
-  m_cancellation.CancelForGood();
+  m_cancellation.CancelForClose();
   const std::lock_guard lock(m_statementLock);
   DropQuery();
   m_apd.UseOwn();
   m_ard.UseOwn();
 }
 
-// How functions run
+// Wrappers for locking, state checks and cancellation
 
+// Takes the statement lock, and runs the body if the state table allows the function in the current state.
 template <class Body>
 SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) {
   const std::lock_guard lock(m_statementLock);
-  if (m_isClosed) return SQL_INVALID_HANDLE;  // freed while the call waited
+  if (m_isClosed) return SQL_INVALID_HANDLE;  // the statement was freed while this call waited for the lock
   return Run(function.name, [&] {
     if (IsInNeedDataState()) [[unlikely]] {
       CheckNeedDataState(function);
@@ -107,7 +108,8 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   });
 }
 
-// For what reads the results of the last execution, which SQLCancel ends then.
+// Like RunInState, for a function that reads the results of the last execution. SQLCancel cancels that
+// execution while the body runs.
 template <class Body>
 SQLRETURN Statement::RunReading(const StatementFunction& function, Body&& body) {
   return RunInState(function, [&] {
@@ -122,8 +124,8 @@ template <class Body>
 SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body) {
   const Cancellation::Call call(m_cancellation, function.Has(kStartsExecution));
   ConnectionTransactionManager& transactions = m_connection->GetTransactions();
-  const bool locksConnection =
-      function.Has(kLocksConnection) || transactions.ShallBegin() || !GetDriver().UsesStatementLevelLocking();
+  const bool locksConnection = function.Has(kLocksConnection) || transactions.NeedsTransaction() ||
+                               !GetDriver().UsesStatementLevelLocking();
   std::optional<ExecutionLock::Guard> executionLock;
   if (locksConnection && !executionLock.emplace(m_connection->GetExecutionLock(), call.GetToken()))
     return EndCanceledWait(function);
@@ -167,12 +169,14 @@ void Statement::ThrowCanceled() {
   kErrors.canceled.Throw();
 }
 
-// While the application sends values of parameters, most functions must wait.
+// Throws unless the function is allowed while the application is sending data-at-execution parameters.
 void Statement::CheckNeedDataState(const StatementFunction& function) {
   if (&function == &kSetCursorAttribute && m_isPrepared) kTooLate.Enforce();
   function.GetRefusal(m_needDataState).Enforce();
 }
 
+// Throws if the function needs a prepared query and there is none. Closes an open cursor if the data source
+// allows executing over one.
 void Statement::CheckExecutable(const StatementFunction& function) {
   if (function.Has(kNeedsPrepared) && !m_isPrepared) kSequence.Enforce();
   if (IsInCursorState() &&
@@ -192,22 +196,23 @@ bool Statement::WillNeedData() {
   return m_isPrepared && ParameterTransfer::WillPushValues(*m_apd, m_query->GetNumParams());
 }
 
-SQLRETURN Statement::RefuseAside(const DiagCondition& refusal) {
+SQLRETURN Statement::RefuseKeepingDiagnostics(const DiagCondition& refusal) {
   GetDiagManager().PostTransientError(refusal);
   return SQL_ERROR;
 }
 
-SQLRETURN Statement::RefuseBesideTask(SQLINTEGER attribute, const ValueIn&) {
-  return RefuseAside(m_isPrepared && IsCursorAttribute(attribute) ? kTooLate : kSequence);
+SQLRETURN Statement::RefuseWhileTaskPending(SQLINTEGER attribute, const ValueIn&) {
+  return RefuseKeepingDiagnostics(m_isPrepared && IsCursorAttribute(attribute) ? kTooLate : kSequence);
 }
 
-// Cancelling
+// Canceling
 
 SQLRETURN Statement::SQLCancel() {
   if (CancelRunningCall() || HasPendingTask()) return SQL_SUCCESS;
   const bool closesCursor = GetDiagManager().IsODBCVersion(SQL_OV_ODBC2) && IsInCursorState();
   if (!closesCursor && !IsInNeedDataState()) return IsAsyncEnabled() ? SQL_SUCCESS : Run("SQLCancel", [] {});
-  // Nothing runs. That ends the sending of parameters, and in ODBC 2 it closes the cursor.
+  // No function is running, so SQLCancel abandons the data-at-execution sequence or, for an ODBC 2
+  // application, closes the cursor.
   const auto connectionLock = m_connection->LockForStatement();
   return RunInState(kCancel, [&] {
     if (IsInNeedDataState()) return ReturnToQuery();
@@ -242,7 +247,8 @@ bool Statement::IsAutoIpdEnabled() const {
   return m_attributes.GetAttribute(SQL_ATTR_ENABLE_AUTO_IPD).GetUIntNativeValue() == SQL_TRUE;
 }
 
-// The application's word on a parameter holds as long as it is bound.
+// Describes the query's parameters in the IPD. A parameter that is still bound keeps the description that the
+// application gave it.
 void Statement::PopulateParameters() {
   m_ipd->DropUnboundRecords(*m_apd);
   m_query->PopulateParameters(*m_ipd);
@@ -273,7 +279,7 @@ SQLRETURN Statement::SQLExecute() {
 }
 
 // Fixes the meaning of SQL_C_DEFAULT for the columns that are bound, before an execution changes their types.
-void Statement::KeepBoundTypes() {
+void Statement::PinDefaultCTypes() {
   const auto& columns = m_query->GetPreparedColumns();
   if (!columns) return;
   const auto lock = m_ard->LockBindings();
@@ -284,13 +290,13 @@ void Statement::KeepBoundTypes() {
 }
 
 SQLRETURN Statement::Execute(std::stop_token stop) {
-  KeepBoundTypes();
+  PinDefaultCTypes();
   const SQLRETURN result = RunStep([&] { return m_query->Execute(*m_apd, *m_ipd, std::move(stop)); });
   if (result == SQL_NEED_DATA) m_needDataState = NeedDataState::NeedData;
   return result;
 }
 
-// Runs an execution to its end, or to the next value that the application must send.
+// Runs an execution until it ends or needs the next data-at-execution value, and updates the state.
 template <class Step>
 SQLRETURN Statement::RunStep(Step&& step) {
   try {
@@ -300,7 +306,7 @@ SQLRETURN Statement::RunStep(Step&& step) {
       ReturnToQuery();
       return result;
     }
-    // ODBC 2 knows no SQL_NO_DATA for statements that change no rows.
+    // In ODBC 2, a statement that changes no rows does not return SQL_NO_DATA.
     const bool mayBeNoData = !m_query->GetCurrentResult() || !GetDiagManager().IsODBCVersion(SQL_OV_ODBC2);
     const bool isNoData = result == SQL_SUCCESS && mayBeNoData && m_query->HasOnlyZeroRowCounts();
     EnterResult();
@@ -327,7 +333,7 @@ SQLRETURN Statement::ExecuteCatalogFunction(DSI::CatalogFunction function,
   });
 }
 
-// From state to state
+// State transitions
 
 void Statement::DropQuery() {
   m_needDataState = NeedDataState::None;
@@ -370,9 +376,10 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
     const std::uint16_t behavior = m_connection->GetDSIConnection().Get(
         completionType == SQL_COMMIT ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
                                      : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR);
-    if (behavior == SQL_CB_PRESERVE) return;  // without waiting for who reads
+    // Return before taking the lock, so that a commit does not wait for a fetch.
+    if (behavior == SQL_CB_PRESERVE) return;
     const std::lock_guard lock(m_statementLock);
-    if (IsInNeedDataState()) return;  // what it executes hasn't begun
+    if (IsInNeedDataState()) return;  // the execution has not started yet, so it has no results to close
     if (behavior == SQL_CB_DELETE) return DropQuery();
     if (m_state >= StatementState::S4) CloseResults();
   } catch (...) {
@@ -441,7 +448,7 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 
 // Rows
 
-// Applications call this and SQLGetData for every row and value, so their frames are inlined.
+// Applications call SQLFetch for every row and SQLGetData for every value, so all that they call is inlined.
 [[gnu::flatten]] SQLRETURN Statement::SQLFetch() {
   return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }
@@ -452,7 +459,8 @@ SQLRETURN Statement::SQLFetchScroll(SQLSMALLINT orientation, SQLLEN) {
 
 SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
   const SQLRETURN result = m_query->PrepareFetch(m_ard->GetArraySize()).Fetch(orientation, *m_ard, *m_ird);
-  m_state.store(StatementState::S6, std::memory_order_release);  // cheaper than the default, for every row
+  // This runs for every row, and a release store is cheaper than the default sequentially consistent one.
+  m_state.store(StatementState::S6, std::memory_order_release);
   return result;
 }
 
@@ -491,9 +499,9 @@ SQLRETURN Statement::SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTE
     if (!value) return m_ard->DropRecord(column);
     const auto types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetTypeConversionInfo();
     if (!types.IsCTypeSupported(type)) kErrors.cTypeUnsupported.Throw();
-    const std::uint16_t mostColumns =
+    const std::uint16_t maxColumns =
         m_connection->GetDSIConnection().Get(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT);
-    if (mostColumns > 0 && column > mostColumns) kErrors.noSuchColumn.Throw();
+    if (maxColumns > 0 && column > maxColumns) kErrors.noSuchColumn.Throw();
     m_ard->Bind(column, type, value, capacity, lengthOrIndicator);
   });
 }
@@ -582,11 +590,11 @@ SQLRETURN Statement::SQLBindParameter(SQLUSMALLINT parameter, SQLSMALLINT direct
     if (!types.IsCTypeSupported(binding.cType)) kErrors.unknownBufferType.Throw();
     if (!types.IsSqlTypeSupported(binding.sqlType)) kErrors.unknownSqlType.Throw();
     if (!types.CanConvertCToSql(binding.cType, binding.sqlType)) kErrors.cannotConvert.Throw();
-    const bool hasAnySize = binding.cType == SQL_C_CHAR || binding.cType == SQL_C_BINARY;
-    if (binding.direction == SQL_PARAM_OUTPUT && !binding.value && hasAnySize && binding.capacity > 0)
+    const bool isVariableLength = binding.cType == SQL_C_CHAR || binding.cType == SQL_C_BINARY;
+    if (binding.direction == SQL_PARAM_OUTPUT && !binding.value && isVariableLength && binding.capacity > 0)
       kErrors.nullPointer.Throw();
 
-    // Applications give anything as the size of a buffer that is only read.
+    // Applications pass arbitrary buffer lengths for input parameters, so a negative length counts as zero.
     const AppDescriptorRecord buffer = m_apd->MakeRecord(
         binding.cType, binding.value, std::max<SQLLEN>(binding.capacity, 0), binding.lengthOrIndicator);
     const ImplParamDescriptorRecord record = m_ipd->MakeRecord(binding, buffer.GetBinding().type);
@@ -613,10 +621,11 @@ SQLRETURN Statement::SQLDescribeParam(SQLUSMALLINT parameter, SQLSMALLINT* type,
     };
     const auto& types = m_connection->GetDSIConnection().GetTypeFactoryProvider().GetSqlTypeUtilities();
     const auto classes = types.GetTypeClasses(static_cast<std::int16_t>(get(SQL_DESC_CONCISE_TYPE)));
-    const bool givesPrecision = classes & TypeClass::Approximate &&
-                                GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1;
+    const bool reportsPrecision =
+        classes & TypeClass::Approximate &&
+        GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_DESCRIBE_WITH_PRECISION) == 1;
     write(type, SQL_DESC_CONCISE_TYPE);
-    write(parameterSize, givesPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
+    write(parameterSize, reportsPrecision ? SQL_DESC_PRECISION : SQL_DESC_LENGTH);
     write(decimalDigits, SQL_DESC_SCALE);
     write(nullable, SQL_DESC_NULLABLE);
     if (parameterSize && *parameterSize == 0) GetDriver().GetSemantics().OnUnknownParameterSize(*m_statement);

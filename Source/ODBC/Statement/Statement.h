@@ -54,7 +54,7 @@ class Statement : public HandleObject, public TaskHost {
                              SQLUSMALLINT* rowStatus);
   SQLRETURN SQLFetch();
   SQLRETURN SQLFetchScroll(SQLSMALLINT orientation, SQLLEN offset);
-  SQLRETURN SQLFreeStmt(SQLUSMALLINT option);  // never SQL_DROP
+  SQLRETURN SQLFreeStmt(SQLUSMALLINT option);  // SQL_DROP is handled by the export, like SQLFreeHandle
   SQLRETURN SQLGetCursorNameW(const TextOut& name);
   SQLRETURN SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                        SQLLEN* lengthOrIndicator);
@@ -70,48 +70,51 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN SQLSetPos(SQLSETPOSIROW row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
   SQLRETURN SQLSetStmtAttrW(SQLINTEGER attribute, const ValueIn& value);
 
-  // `arguments` are those of the ODBC function, in its order.
+  // Executes a catalog function. `arguments` are the arguments of the ODBC function, in their order.
   SQLRETURN ExecuteCatalogFunction(DSI::CatalogFunction function, const std::vector<Variant>& arguments);
 
-  // What the connection asks and tells its statements, at any time and from any thread. It may hold its own
-  // lock, so none of these may ask for it.
+  // The connection calls the next six functions at any time and from any thread. It may hold the connection
+  // lock, so they must not take that lock.
 
-  // The handle is being freed: waits for the call in progress, then gives up the query and its results. Later
-  // calls are refused.
+  // Cancels the running call and waits for it, then discards the query and its results. Later calls return
+  // SQL_INVALID_HANDLE. Called when the handle is being freed.
   void Close() noexcept;
   bool IsInCursorState() const { return m_state >= StatementState::S5; }
   bool IsInNeedDataState() const { return m_needDataState != NeedDataState::None; }
-  // SQL_COMMIT or SQL_ROLLBACK ended the transaction: closes or keeps the cursor as the data source wants it.
+  // Closes or keeps the cursor after a commit or rollback, as the data source's SQL_CURSOR_COMMIT_BEHAVIOR or
+  // SQL_CURSOR_ROLLBACK_BEHAVIOR demands.
   void EndTransaction(SQLSMALLINT completionType);
-  // Sets an attribute as SQLSetStmtAttr does and returns what it was. For attributes that statements inherit.
+  // Sets an attribute that the statement inherits from its connection, and returns the old value.
   std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
     return m_attributes.ReplaceAttribute(attribute, value);
   }
-  // An explicitly allocated descriptor is being freed: where the statement uses it, its own takes over.
+  // Switches back to the implicit descriptor wherever the statement uses `descriptor`, which is being freed.
   void DropDescriptor(AppDescriptor& descriptor) {
     m_apd.Drop(descriptor);
     m_ard.Drop(descriptor);
   }
 
-  // Ends the function that runs, from any thread and without waiting for it. False if none runs.
+  // Cancels the running function without waiting for it. Returns false if no function is running. Any thread
+  // may call this.
   bool CancelRunningCall() { return m_cancellation.Cancel(); }
-  // The same for an asynchronous call only.
+  // Like CancelRunningCall, but only if an asynchronous call is pending.
   void CancelPendingTask() {
     if (HasPendingTask()) m_cancellation.Cancel();
   }
 
-  // Whether SQLExecDirect or SQLExecute would answer SQL_NEED_DATA now.
+  // Returns true if SQLExecDirect (with `text`) or SQLExecute (without) would return SQL_NEED_DATA now.
   bool WillNeedData(const kovra_wstring& text);
   bool WillNeedData();
 
   void OnTaskStarted() override { m_cancellation.ExpectCall(); }
   void OnTaskFinished() override { m_cancellation.EndCall(); }
-  // Answers a function that can't run beside an asynchronous call, and leaves the call's diagnostics alone.
+  // Fails a function that is called while an asynchronous call is pending. The diagnostic records of the
+  // pending call are kept.
   template <class... Arguments>
-  SQLRETURN RefuseBesideTask(const Arguments&...) {
-    return RefuseAside(kSequence);
+  SQLRETURN RefuseWhileTaskPending(const Arguments&...) {
+    return RefuseKeepingDiagnostics(kSequence);
   }
-  SQLRETURN RefuseBesideTask(SQLINTEGER attribute, const ValueIn&);  // SQLSetStmtAttr
+  SQLRETURN RefuseWhileTaskPending(SQLINTEGER attribute, const ValueIn&);  // for SQLSetStmtAttr
 
  private:
   friend class StatementAttributes;
@@ -126,23 +129,23 @@ class Statement : public HandleObject, public TaskHost {
   [[noreturn]] void ThrowCanceled();
   void CheckNeedDataState(const StatementFunction& function);
   void CheckExecutable(const StatementFunction& function);
-  SQLRETURN RefuseAside(const DiagCondition& refusal);
+  SQLRETURN RefuseKeepingDiagnostics(const DiagCondition& refusal);
 
   void Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose purpose, const std::stop_token& stop);
   bool IsAutoIpdEnabled() const;
   void PopulateParameters();
-  void KeepBoundTypes();
+  void PinDefaultCTypes();
   SQLRETURN Execute(std::stop_token stop);
   template <class Step>
   SQLRETURN RunStep(Step&& step);
   SQLRETURN Fetch(SQLSMALLINT orientation);
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
 
-  // Where a function leaves the statement:
-  void EnterResult();    // S4 or S5, as the current result has it
-  void ReturnToQuery();  // S2 or S3 after a prepared query, or S1
-  void DropQuery();      // S1
-  void CloseResults();   // as ReturnToQuery, and the application is through with them
+  // State transitions
+  void EnterResult();    // to S5 if the current result is a result set, otherwise to S4
+  void ReturnToQuery();  // to S2 or S3 if the query was prepared, otherwise to S1
+  void DropQuery();      // to S1
+  void CloseResults();   // closes the cursor, then does the same as ReturnToQuery
 
   const std::shared_ptr<Connection> m_connection;
   const std::unique_ptr<DSI::IStatement> m_statement;
@@ -155,10 +158,10 @@ class Statement : public HandleObject, public TaskHost {
   LightMutex m_statementLock;  // the statement lock; guards the next four members
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
-  std::unique_ptr<QueryManager> m_query;  // null in S1 only
-  bool m_isOnLaterResult = false;         // SQLMoreResults has left the first result
-  // Anyone may read these.
-  std::atomic<bool> m_isPrepared = false;  // by SQLPrepare, so that it outlives its results
+  std::unique_ptr<QueryManager> m_query;  // null only in S1
+  bool m_isOnLaterResult = false;         // SQLMoreResults has moved past the first result
+  // These are written under the statement lock, but any thread may read them without it.
+  std::atomic<bool> m_isPrepared = false;  // the query came from SQLPrepare, so it outlives its results
   std::atomic<StatementState> m_state = StatementState::S1;
   std::atomic<NeedDataState> m_needDataState = NeedDataState::None;
 

@@ -9,7 +9,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-using Home = StatementAttributeInfo::Home;
+using Location = StatementAttributeInfo::Location;
 
 const StatementAttributeInfo& GetInfo(SQLINTEGER attribute) {
   const StatementAttributeInfo* info = FindAttribute(AttributeTables::kStatement, attribute);
@@ -28,7 +28,7 @@ StatementAttributes::StatementAttributes(Statement& statement) : m_statement(sta
         info.IsInherited() ? connection.GetAttributes().GetODBCAttribute(info.id) : std::nullopt;
     if (!inherited) continue;
     const AttributeData value(inherited->GetUIntNativeValue());
-    if (info.home == Home::Stored) {
+    if (info.location == Location::Stored) {
       Store(info, value.GetUIntNativeValue());
     } else if (dsiStatement.IsValueSupported(info.field, value)) {
       dsiStatement.SetProperty(info.field, value);
@@ -44,15 +44,15 @@ AttributeData StatementAttributes::GetAttribute(SQLINTEGER attribute) const {
     if (auto custom = m_statement.GetDSIStatement().GetCustomProperty(attribute)) return *std::move(custom);
   }
   const StatementAttributeInfo& info = GetInfo(attribute);
-  switch (info.home) {
-    case Home::Stored:
+  switch (info.location) {
+    case Location::Stored:
       return AttributeData(m_values[&info - AttributeTables::kStatement].load());
-    case Home::Property:
+    case Location::Property:
       return m_statement.GetDSIStatement().GetProperty(info.field);
-    case Home::Handle:
+    case Location::Handle:
       return AttributeData(GetDescriptor(attribute).GetHandle());
     default:
-      return GetDescriptor(static_cast<SQLINTEGER>(info.home)).GetHeaderField(info.field);
+      return GetDescriptor(static_cast<SQLINTEGER>(info.location)).GetHeaderField(info.field);
   }
 }
 
@@ -67,19 +67,20 @@ void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& valu
   }
   const StatementAttributeInfo& info = GetInfo(attribute);
   if (info.access == AttributeInfo::Access::ReadOnly) {
-    (info.home == Home::Handle ? kErrors.implementationDescriptorFixed : kErrors.readOnlyAttribute).Throw();
+    (info.location == Location::Handle ? kErrors.implementationDescriptorFixed : kErrors.readOnlyAttribute)
+        .Throw();
   }
-  switch (info.home) {
-    case Home::Stored:
+  switch (info.location) {
+    case Location::Stored:
       if (!SetStored(info, value.GetNumber<std::uint64_t>())) return;
       break;
-    case Home::Property:
+    case Location::Property:
       SetProperty(info.field, value.GetData(info.type));
       break;
-    case Home::Handle:
+    case Location::Handle:
       return SetDescriptor(attribute, value.GetPointer());
     default:
-      return GetDescriptor(static_cast<SQLINTEGER>(info.home))
+      return GetDescriptor(static_cast<SQLINTEGER>(info.location))
           .SetHeaderField(info.field, value.GetData(info.type));
   }
   statement.OnAttributeChanged(attribute, value.GetData(info.type));
@@ -88,7 +89,7 @@ void StatementAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& valu
 std::uint64_t StatementAttributes::ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
   const StatementAttributeInfo& info = GetInfo(attribute);
   const std::uint64_t oldValue = GetAttribute(attribute).GetUIntNativeValue();
-  if (info.home == Home::Property) {
+  if (info.location == Location::Property) {
     SetProperty(info.field, AttributeData(value));
   } else {
     Store(info, value);

@@ -14,35 +14,39 @@ namespace Kovra::ODBC {
 class Descriptor;
 class Statement;
 
-// What SQLSetStmtAttr and SQLGetStmtAttr work on. Some attributes are properties of the data source's
-// statement, some are fields of the statement's descriptors. Used under the statement's lock, but for
-// ReplaceAttribute, so that setting it for all statements of a connection waits for no query.
+// Implements SQLGetStmtAttr and SQLSetStmtAttr. An attribute is stored here, in a property of the data
+// source's statement, or in a descriptor; StatementAttributeInfo.h says which. The Statement owns this
+// object. Callers hold the statement lock, except for ReplaceAttribute, so that setting an attribute on the
+// connection does not wait for a running query.
 class StatementAttributes {
  public:
-  // Begins with what the application has set on the connection.
+  // Starts with the statement attributes that the application has set on the connection.
   explicit StatementAttributes(Statement& statement);
 
   AttributeData GetAttribute(SQLINTEGER attribute) const;
   void SetAttribute(SQLINTEGER attribute, const ValueIn& value);
 
-  // Sets an attribute that statements inherit, after the connection has tested it, and returns what it was.
+  // Sets an inherited attribute that the connection has already validated, and returns the old value.
   std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value);
 
-  // Where the data source chose another value than the application: goes back to the one before.
+  // Restores the previous value of each attribute for which the data source substituted a value (01S02).
+  // Called when the cursor is closed.
   void RevertToSavedSettings();
 
  private:
   Descriptor& GetDescriptor(SQLINTEGER attribute) const;
   void SetDescriptor(SQLINTEGER attribute, SQLHANDLE handle);
   void SetProperty(std::int32_t property, AttributeData value);
-  // False if it kept the value that it had.
+  // Returns false if the old value was kept with a warning (01S02). Throws for any other unsupported value.
   bool SetStored(const StatementAttributeInfo& info, std::uint64_t value);
   void Store(const StatementAttributeInfo& info, std::uint64_t value);
   bool IsAutoIpdSupported() const;
 
   Statement& m_statement;
-  std::array<std::atomic<std::uint64_t>, std::size(AttributeTables::kStatement)> m_values;  // kept here
+  // The values of the attributes that are stored here, indexed like the table.
+  std::array<std::atomic<std::uint64_t>, std::size(AttributeTables::kStatement)> m_values;
   std::mutex m_savedPropertiesLock;
+  // The values that RevertToSavedSettings restores. Guarded by m_savedPropertiesLock.
   std::map<std::int32_t, AttributeData> m_savedProperties;
 };
 

@@ -9,6 +9,7 @@
 
 namespace Kovra::ODBC {
 
+// Returns false if the task has an IsAsynchronous function and that function asks for a synchronous call.
 template <class Task, class... Arguments>
 bool IsAsynchronousNow(typename Task::Host& host, const Arguments&... arguments) {
   if constexpr (requires { Task::IsAsynchronous(host, Receive(arguments, host)...); })
@@ -16,6 +17,8 @@ bool IsAsynchronousNow(typename Task::Host& host, const Arguments&... arguments)
   return true;
 }
 
+// Posts the task to a worker thread. Returns SQL_STILL_EXECUTING, or SQL_INVALID_HANDLE if the handle is
+// being freed.
 template <class Task, class... Arguments>
 SQLRETURN StartTask(const char* function, typename Task::Host& host, const Arguments&... arguments) {
   host.GetDiagManager().Clear();
@@ -24,8 +27,8 @@ SQLRETURN StartTask(const char* function, typename Task::Host& host, const Argum
   return isPosted ? SQL_STILL_EXECUTING : SQL_INVALID_HANDLE;
 }
 
-// What a call answers while another one is pending: its result, once there is one, to the same function, and
-// SQL_ERROR to all others.
+// Handles a call that arrives while an asynchronous call is pending. The function that started the task gets
+// SQL_STILL_EXECUTING until the result is ready, and then the result. Every other function gets SQL_ERROR.
 template <class Task, class... Arguments>
 SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) {
   if constexpr (Task::kMode == Mode::Asynchronous) {
@@ -33,7 +36,7 @@ SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) 
     const PendingTask& pending = *host.GetPendingTask();
     if (typeid(pending) != typeid(OwnTask)) return SQL_ERROR;
     if (pending.GetResult() == SQL_STILL_EXECUTING) return SQL_STILL_EXECUTING;
-    const auto task = host.TakePendingTask();  // it is over, whatever comes now
+    const auto task = host.TakePendingTask();  // the call ends here, even if copying its results throws
     host.GetDiagManager().ClearTransientError();
     return static_cast<const OwnTask&>(*task).CopyBackResults(host, arguments...);
   }

@@ -10,13 +10,13 @@
 
 namespace Kovra::ODBC {
 
-// How an asynchronous call keeps an argument: as its operation receives it. So text is read at once, and the
-// application may throw it away after its first call. Its other buffers it has to leave alone until it has
-// the result.
+// Stores an argument of an asynchronous call in the form in which the operation receives it. Input strings
+// are copied, so the application may free them after its first call. All other buffers must stay valid until
+// the application has collected the result.
 template <class T>
-class KeptArgument {
+class StoredArgument {
  public:
-  explicit KeptArgument(T value) : m_value(std::move(value)) {}
+  explicit StoredArgument(T value) : m_value(std::move(value)) {}
   const T& Get() const { return m_value; }
   template <class Argument>
   void CopyBack(const Argument&, HandleObject&) const {}
@@ -25,12 +25,12 @@ class KeptArgument {
   const T m_value;
 };
 
-// But a text that describes something, and the numbers that are told with it, wait in the task. They go where
-// the call wants them that collects the result.
+// Stores an output string of an asynchronous call. The string is copied to the buffer of the call that
+// collects the result, which may differ from the buffer of the first call.
 template <class T>
-class KeptText {
+class DeferredText {
  public:
-  explicit KeptText(T output) : m_output(std::move(output)) {}
+  explicit DeferredText(T output) : m_output(std::move(output)) {}
   T Get() {
     m_output.DeferTo(m_text);
     return m_output;
@@ -43,10 +43,13 @@ class KeptText {
   T m_output;
   TextOut::Deferred m_text;
 };
+// Like DeferredText, but for a number that a function returns together with a string, such as the data type
+// of SQLDescribeCol.
 template <class T>
-class KeptNumber {
+class DeferredNumber {
  public:
-  explicit KeptNumber(const T* output) : m_value(output ? *output : T{}) {}  // it may stay as it is
+  // Starts with the application's value, because the operation may not write this output.
+  explicit DeferredNumber(const T* output) : m_value(output ? *output : T{}) {}
   T* Get() { return &m_value; }
   void CopyBack(T* output, HandleObject&) const {
     if (output) *output = m_value;
@@ -56,54 +59,58 @@ class KeptNumber {
   T m_value;
 };
 
-template <bool kDescribes, class T>
-auto KeepArgument(const T& argument, const HandleObject& host) {
+template <bool kHasTextOutput, class T>
+auto StoreArgument(const T& argument, const HandleObject& host) {
   if constexpr (std::is_base_of_v<TextOut, T>) {
-    return KeptText(argument);
-  } else if constexpr (kDescribes && std::is_pointer_v<T> && !std::is_same_v<T, void*>) {
-    return KeptNumber(argument);
+    return DeferredText(argument);
+  } else if constexpr (kHasTextOutput && std::is_pointer_v<T> && !std::is_same_v<T, void*>) {
+    return DeferredNumber(argument);
   } else {
-    return KeptArgument(Receive(argument, host));
+    return StoredArgument(Receive(argument, host));
   }
 }
 
-// An asynchronous call of a task's operation. To the rest of the driver it is one more thread that has called
-// the function: it holds its object, which may be freed meanwhile, and runs in the same frame.
+// One asynchronous call of a task's operation. The TaskHost owns it, and a worker thread runs it. The rest of
+// the driver treats the worker like any application thread: it keeps the handle's object alive, even if the
+// handle is freed meanwhile, and its exceptions become diagnostic records.
 template <class Task, class... Arguments>
 class ODBCTask final : public PendingTask {
  public:
   using Host = typename Task::Host;
 
-  // Throws what is wrong with the arguments. `function` must be a literal.
+  // Throws if an argument is invalid. `function` must be a string literal, because the task keeps the
+  // pointer.
   ODBCTask(const char* function, Host& host, const Arguments&... arguments)
       : m_function(function),
         m_host(std::static_pointer_cast<Host>(host.shared_from_this())),
-        m_arguments(KeepArgument<kDescribes>(arguments, host)...) {}
+        m_arguments(StoreArgument<kHasTextOutput>(arguments, host)...) {}
 
   void Run() override {
-    const std::shared_ptr<Host> host = std::move(m_host);  // if it is freed, the task dies with it at the end
+    // If the handle has been freed, this is the last reference. Releasing it then destroys this task too.
+    const std::shared_ptr<Host> host = std::move(m_host);
     const SQLRETURN result = ReportExceptions(m_function, *host, [&] {
       const CallEvents events(m_function, *host);
-      return std::apply([&](auto&... kept) { return Task::Run(*host, kept.Get()...); }, m_arguments);
+      return std::apply([&](auto&... stored) { return Task::Run(*host, stored.Get()...); }, m_arguments);
     });
     host->OnTaskFinished();
     SetResult(result);
   }
 
-  // Gives the result to the call that asks for it, whose buffers may be others than those of the first call.
+  // Copies the outputs to the buffers of the call that collects the result, and returns the result.
   SQLRETURN CopyBackResults(Host& host, const Arguments&... arguments) const {
     const SQLRETURN result = GetResult();
     if (!SQL_SUCCEEDED(result) && result != SQL_NEED_DATA) return result;
-    std::apply([&](const auto&... kept) { (kept.CopyBack(arguments, host), ...); }, m_arguments);
+    std::apply([&](const auto&... stored) { (stored.CopyBack(arguments, host), ...); }, m_arguments);
     return result == SQL_SUCCESS && host.GetDiagManager().HasWarning() ? SQL_SUCCESS_WITH_INFO : result;
   }
 
  private:
-  static constexpr bool kDescribes = (std::is_base_of_v<TextOut, Arguments> || ...);
+  static constexpr bool kHasTextOutput = (std::is_base_of_v<TextOut, Arguments> || ...);
 
   const char* const m_function;
-  std::shared_ptr<Host> m_host;  // until the task runs
-  std::tuple<decltype(KeepArgument<kDescribes>(std::declval<Arguments>(), std::declval<HandleObject&>()))...>
+  std::shared_ptr<Host> m_host;  // moved out when the task starts to run
+  std::tuple<decltype(StoreArgument<kHasTextOutput>(std::declval<Arguments>(),
+                                                    std::declval<HandleObject&>()))...>
       m_arguments;
 };
 

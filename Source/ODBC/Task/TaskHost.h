@@ -9,14 +9,15 @@
 
 namespace Kovra::ODBC {
 
-// An asynchronous call, from when the application makes it until it collects the result.
+// An asynchronous call, from the application's first call until the application collects the result.
 class PendingTask : public Support::ITask {
  public:
-  // SQL_STILL_EXECUTING as long as a worker needs the task.
+  // Returns the result of the call, or SQL_STILL_EXECUTING while the worker is still using the task.
   SQLRETURN GetResult() const { return m_result.load(std::memory_order_acquire); }
 
  protected:
-  // The last that the worker does with the task: the application's next call may delete it at that moment.
+  // Publishes the result. The worker must not touch the task afterwards, because the application's next call
+  // may delete it at once.
   void SetResult(SQLRETURN result) { m_result.store(result, std::memory_order_release); }
 
  private:
@@ -35,25 +36,27 @@ class TaskHost {
 
   std::mutex& GetCallLock() { return m_callLock; }
 
-  // SQL_ATTR_ASYNC_ENABLE of a statement.
+  // Sets the statement's SQL_ATTR_ASYNC_ENABLE.
   void SetAsyncEnabled(bool isEnabled) { m_isAsyncEnabled = isEnabled; }
   bool IsAsyncEnabled() const { return m_isAsyncEnabled; }
 
-  // Whether there is an asynchronous call whose result the application hasn't collected. Anyone may ask.
+  // Returns true if the application has not yet collected the result of an asynchronous call. Any thread may
+  // call this.
   bool HasPendingTask() const { return m_hasPendingTask.load(std::memory_order_acquire); }
 
-  // For who holds the call lock:
+  // The next three functions require the call lock.
   PendingTask* GetPendingTask() const { return m_pendingTask.get(); }
-  // Has a worker run the task. False if the handle is being freed; throws if no thread can be had.
+  // Hands the task to a worker thread. Returns false if the handle is being freed, and throws if no thread
+  // can be started.
   bool PostTask(std::unique_ptr<PendingTask> task);
   std::unique_ptr<PendingTask> TakePendingTask();
 
-  // The task is posted, or its worker is through.
+  // Called just before a task is posted, and after its operation has finished or posting it has failed.
   virtual void OnTaskStarted() {}
   virtual void OnTaskFinished() {}
 
  protected:
-  // The handle is being freed, and no worker shall begin to hold it any more.
+  // Makes every later PostTask return false. Called when the handle is being freed.
   void RefuseTasks();
 
  private:

@@ -13,9 +13,11 @@ namespace Kovra::ODBC {
 
 enum class Mode {
   Synchronous,
-  Asynchronous  // runs on a thread of its own if the statement's SQL_ATTR_ASYNC_ENABLE says so
+  Asynchronous  // runs on a worker thread if the statement's SQL_ATTR_ASYNC_ENABLE is on
 };
 
+// Describes a task to DoTask. `kOperation` is a method of the handle's object, or a function that takes the
+// object as its first argument.
 template <auto kOperation, Mode kTaskMode = Mode::Synchronous>
 struct Task {
   using Host = HostOf<kOperation>;
@@ -28,8 +30,8 @@ struct Task {
   }
 };
 
-// These complete at once if they end in SQL_NEED_DATA: otherwise unixODBC answers HY010 to nearly every call
-// after the next SQLExecDirect that fails.
+// The task of SQLExecute and SQLExecDirect. It runs synchronously if it will return SQL_NEED_DATA. Otherwise,
+// once a later SQLExecDirect has failed, unixODBC would return HY010 for almost every call.
 template <auto kOperation>
 struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
   template <class... Arguments>
@@ -45,7 +47,7 @@ struct FetchTask : Task<kOperation> {
   static constexpr bool kTakesCallLock = false;
 };
 
-// Catalog functions differ only in their arguments.
+// The task of a catalog function. These functions differ only in their arguments.
 template <DSI::CatalogFunction kFunction>
 struct CatalogTask {
   using Host = Statement;
@@ -58,7 +60,7 @@ struct CatalogTask {
   }
 };
 
-// Those of connections always complete.
+// The functions of a connection are always synchronous.
 using SQLBrowseConnectTask = Task<&Connection::SQLBrowseConnectW>;
 using SQLConnectTask = Task<&Connection::SQLConnectW>;
 using SQLDriverConnectTask = Task<&Connection::SQLDriverConnectW>;
@@ -70,20 +72,22 @@ using SQLExecDirectTask = ExecutionTask<&Statement::SQLExecDirectW>;
 using SQLExecuteTask = ExecutionTask<&Statement::SQLExecute>;
 using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 
-// The others could be asynchronous, too, but unixODBC (2.3.11 and 2.3.12) loses track of a statement for
-// which they answer SQL_STILL_EXECUTING. After these, every further call is HY010, freeing the statement,
-// too;
+// The following functions are synchronous, although ODBC allows them to be asynchronous, because unixODBC
+// (2.3.11 and 2.3.12) loses track of the statement's state when they return SQL_STILL_EXECUTING.
+//
+// After one of these five, unixODBC would fail every further call with HY010, even SQLFreeHandle.
 using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;
 using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;
-using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // that ends with SQL_NO_DATA or an error
-using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // that ends with an error
-// after these, the next execution is 24000, or the one after the next that fails;
+using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // if it ends with SQL_NO_DATA or an error
+using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // if it ends with an error
+// After one of these four, unixODBC would fail a later execution with 24000: either the next one, or the one
+// that follows the next failure.
 using SQLParamDataTask = Task<&Statement::SQLParamData>;
 using SQLPutDataTask = Task<&Statement::SQLPutData>;
 using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;
 using SQLSetPosTask = Task<&Statement::SQLSetPos>;
-// and the result of this can't be collected.
+// unixODBC would not let the application collect the result of SQLMoreResults.
 using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;
 
 using SQLNumParamsTask = Task<&Statement::SQLNumParams>;
