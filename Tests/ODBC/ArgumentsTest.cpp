@@ -15,25 +15,26 @@ namespace {
 
 using enum TextForm;
 
-// A buffer with bytes around it that nobody may touch, at an odd address.
+// A buffer at an unaligned address, surrounded by guard bytes that must not be written.
 class GuardedBuffer {
  public:
   explicit GuardedBuffer(std::size_t size) : m_size(size) { m_bytes.fill(kGuard); }
-  char* Get() { return m_bytes.data() + 17; }
+  char* Get() { return m_bytes.data() + kOffset; }
   bool IsIntact() const {
     const auto isGuard = [](char c) { return c == kGuard; };
-    return std::all_of(m_bytes.begin(), m_bytes.begin() + 17, isGuard) &&
-           std::all_of(m_bytes.begin() + 17 + m_size, m_bytes.end(), isGuard);
+    return std::all_of(m_bytes.begin(), m_bytes.begin() + kOffset, isGuard) &&
+           std::all_of(m_bytes.begin() + kOffset + m_size, m_bytes.end(), isGuard);
   }
   std::string GetBytes(std::size_t count) { return {Get(), count}; }
 
  private:
   static constexpr char kGuard = '\x5A';
+  static constexpr std::size_t kOffset = 17;
   std::size_t m_size;
   std::array<char, 200> m_bytes;
 };
 
-// ODBC's promise, checked for every size of the buffer against the text cut character by character.
+// For every buffer size, the output must be as many whole characters as fit, followed by a terminator.
 TEST(TextOut, WritesWholeCharactersIntoEveryBuffer) {
   const kovra_wstring texts[] = {u"", u"a", u"Zürich", u"\U0001F600x\U0001F600", u"日本\U00020BB7語", {}};
   const struct {
@@ -53,7 +54,7 @@ TEST(TextOut, WritesWholeCharactersIntoEveryBuffer) {
                      << text.GetAsUtf8() << " encoding " << int(encoding) << " size " << size);
         std::string expected;
         for (std::size_t i = 0; i < whole.size();) {
-          std::size_t next = 0;  // where the character ends
+          std::size_t next = 0;  // the end of the character that starts at byte i
           for (std::int32_t units = 1; next <= i; ++units)
             if ((text[units - 1] & 0xFC00) != 0xD800)
               next = text.Substr(0, units).GetAsString(encoding).size();
@@ -77,7 +78,7 @@ TEST(TextOut, WritesWholeCharactersIntoEveryBuffer) {
   kovra_wstring::SetDriverManagerEncoding(saved);
 }
 
-TEST(TextOut, CountsCharactersInNames) {
+TEST(TextOut, CountsWideLengthsInCharacters) {
   const EncodingType saved = kovra_wstring::GetDriverManagerEncoding();
   kovra_wstring::SetDriverManagerEncoding(EncodingType::Utf16LE);
   SQLWCHAR name[4];
@@ -90,7 +91,7 @@ TEST(TextOut, CountsCharactersInNames) {
   kovra_wstring::SetDriverManagerEncoding(saved);
 }
 
-TEST(TextOut, TellsTheLengthWithoutABufferAndClampsIt) {
+TEST(TextOut, ReportsAClampedLengthWithoutABuffer) {
   SQLSMALLINT length;
   SQLCHAR* const none = nullptr;
   EXPECT_TRUE(TextOut(none, SQLSMALLINT{0}, &length).Write(kovra_wstring(std::u16string(100'000, u'x'))));
@@ -104,7 +105,7 @@ TEST(TextOut, RefusesNegativeBufferLengths) {
     EXPECT_THROW(TextOut(buffer, capacity, &length).Write(u"x"), ErrorException) << capacity;
 }
 
-TEST(TextIn, ReadsWhatODBCAllows) {
+TEST(TextIn, ReadsTerminatedCountedAndNullStrings) {
   const EncodingType saved = kovra_wstring::GetDriverManagerEncoding();
   kovra_wstring::SetDriverManagerEncoding(EncodingType::Utf16LE);
   const auto read = [](auto* text, SQLINTEGER length) {

@@ -26,7 +26,7 @@ SQLRETURN Collect(const Call& call) {
   return result;
 }
 
-// Asynchronous calls of one statement, whose worker can be stopped at its steps.
+// Tests asynchronous calls on one statement. A test can pause the worker thread at its step hooks.
 class AsyncTest : public ConnectionFixture {
  protected:
   AsyncTest() {
@@ -35,11 +35,11 @@ class AsyncTest : public ConnectionFixture {
       WatchedThread* const worker = event == Event::ThreadBegin ? s_worker.exchange(nullptr) : nullptr;
       if (worker) worker->Attach();
     };
-    Begin();
+    StartAndConnect();
   }
   ~AsyncTest() override { DSI::TestDriver::s_eventHandler = nullptr; }
 
-  void Begin() {
+  void StartAndConnect() {
     Start("");
     Connect();
     m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
@@ -55,7 +55,7 @@ class AsyncTest : public ConnectionFixture {
   }
   std::string GetStates() const { return GetRecords(SQL_HANDLE_STMT, m_statement, false); }
 
-  // Executes until the worker stands at a step, of which there are three.
+  // Starts an asynchronous SQLExecDirect and pauses its worker at step 0, 1 or 2.
   std::unique_ptr<WatchedThread> ExecuteUntilStep(const char* sql, int step) {
     auto worker = std::make_unique<WatchedThread>();
     s_worker = worker.get();
@@ -70,11 +70,11 @@ class AsyncTest : public ConnectionFixture {
     return worker;
   }
 
-  inline static std::atomic<WatchedThread*> s_worker = nullptr;  // the next one that starts
+  inline static std::atomic<WatchedThread*> s_worker = nullptr;  // attached to the next worker that starts
   SQLHANDLE m_statement = nullptr;
 };
 
-TEST_F(AsyncTest, GivesWhatASynchronousCallGives) {
+TEST_F(AsyncTest, ReturnsTheSameResultsAsASynchronousCall) {
   for (const char* sql :
        {"3 rows, 5 changed", "5 changed", "0 changed", "syntax", "failure", "", "late 2 rows"}) {
     const auto describe = [&](bool isAsync) {
@@ -96,7 +96,7 @@ TEST_F(AsyncTest, GivesWhatASynchronousCallGives) {
   }
 }
 
-// unixODBC refuses all this itself.
+// unixODBC rejects these calls itself, so they can be tested only by calling the driver directly.
 TEST_F(AsyncTest, RefusesOtherFunctionsWithoutWaiting) {
   SetAsync(false);
   ASSERT_EQ(SQLPrepare(m_statement, Text("2 rows"), SQL_NTS), SQL_SUCCESS);
@@ -106,7 +106,8 @@ TEST_F(AsyncTest, RefusesOtherFunctionsWithoutWaiting) {
   ASSERT_EQ(SQLExecute(m_statement), SQL_STILL_EXECUTING);
   worker.WaitForStep();
   worker.Continue();
-  ASSERT_EQ(worker.WaitForStep(), "SetCancelable_SQLExecute");  // it holds every lock there is
+  // The worker now holds the execution, connection and statement locks.
+  ASSERT_EQ(worker.WaitForStep(), "SetCancelable_SQLExecute");
 
   SQLSMALLINT count;
   SQLLEN number;
@@ -147,10 +148,10 @@ TEST_F(AsyncTest, RefusesOtherFunctionsWithoutWaiting) {
   EXPECT_EQ(GetStates(), "");
   EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
   Stop();
-  Begin();
+  StartAndConnect();
 }
 
-TEST_F(AsyncTest, CanBeCanceledFromItsFirstMomentOn) {
+TEST_F(AsyncTest, CanBeCanceledBeforeTheExecutionStarts) {
   for (int step = 0; step < 3; ++step) {
     SCOPED_TRACE(step);
     const int executions = ScriptedExecutor::s_executions;
@@ -167,13 +168,13 @@ TEST_F(AsyncTest, CanBeCanceledFromItsFirstMomentOn) {
     EXPECT_EQ(ScriptedExecutor::s_executions, executions + (step > 0));
     EXPECT_EQ(SQLFreeStmt(m_statement, SQL_CLOSE), SQL_SUCCESS);
     EXPECT_EQ(Finish("5 changed"), SQL_SUCCESS);
-    Stop();  // with the worker
-    Begin();
+    Stop();  // also ends the watched worker thread
+    StartAndConnect();
   }
 }
 
-// Once the worker is through, it is too late.
-TEST_F(AsyncTest, KeepsAResultThatIsThere) {
+// SQLCancel has no effect once the worker has finished.
+TEST_F(AsyncTest, IgnoresACancelAfterTheWorkerHasFinished) {
   for (const SQLLEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
     EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, m_connection), SQL_SUCCESS);
     SetVersion(version);
@@ -191,14 +192,15 @@ TEST_F(AsyncTest, KeepsAResultThatIsThere) {
 
     EXPECT_EQ(SQLSetPos(m_statement, 1, SQL_POSITION, SQL_LOCK_NO_CHANGE), SQL_ERROR);
     const std::string states = GetStates();
-    if (version == SQL_OV_ODBC2) continue;  // there, it closes the cursor now
+    if (version == SQL_OV_ODBC2) continue;  // in ODBC 2, the next SQLCancel would close the cursor
     EXPECT_EQ(SQLCancel(m_statement), SQL_SUCCESS);
-    EXPECT_EQ(GetStates(), states) << "Diagnostics stay as long as the attribute is on.";
+    EXPECT_EQ(GetStates(), states) << "SQLCancel keeps the diagnostics while SQL_ATTR_ASYNC_ENABLE is on.";
   }
 }
 
-// What asks for data completes at once; a binding that the query doesn't use may be long gone.
-TEST_F(AsyncTest, WaitsWhereTheApplicationSendsData) {
+// An execution that returns SQL_NEED_DATA is synchronous. The driver must not read the binding of parameter
+// 2, which the query does not use and whose pointer is invalid.
+TEST_F(AsyncTest, RunsDataAtExecutionSynchronously) {
   const auto bind = [&](SQLUSMALLINT number, SQLLEN* length) {
     EXPECT_EQ(SQLBindParameter(m_statement, number, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0,
                                &m_statement, 0, length),
@@ -225,8 +227,9 @@ TEST_F(AsyncTest, WaitsWhereTheApplicationSendsData) {
   EXPECT_EQ(Finish("syntax"), SQL_ERROR);
 }
 
-// Freeing ends a call, wherever its worker stands, and the worker may be the last who knows the statement.
-TEST_F(AsyncTest, LetsEveryHandleBeFreed) {
+// Freeing a handle ends the call at any step, even if the worker then holds the last reference to the
+// statement.
+TEST_F(AsyncTest, AllowsFreeingAnyHandleDuringACall) {
   for (int step = 0; step < 3; ++step) {
     for (const SQLSMALLINT type : {SQL_HANDLE_STMT, SQL_HANDLE_DBC, SQL_HANDLE_ENV}) {
       SCOPED_TRACE(testing::Message() << "handle of type " << type << " at step " << step);
@@ -238,12 +241,12 @@ TEST_F(AsyncTest, LetsEveryHandleBeFreed) {
       thread.join();
       if (type != SQL_HANDLE_ENV) SQLFreeHandle(SQL_HANDLE_ENV, m_environment);
       EXPECT_EQ(DSI::TestDriver::s_count, 0);
-      Begin();
+      StartAndConnect();
     }
   }
 }
 
-TEST_F(AsyncTest, LetsTheConnectionEnd) {
+TEST_F(AsyncTest, DisconnectCancelsPendingCallsUnlessInATransaction) {
   std::vector<SQLHANDLE> statements(3);
   for (SQLHANDLE& statement : statements) {
     statement = Allocate(SQL_HANDLE_STMT, m_connection);
@@ -267,36 +270,37 @@ TEST_F(AsyncTest, LetsTheConnectionEnd) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
-// What the driver runs at once for unixODBC's sake can be asynchronous, too.
+// Runs an operation asynchronously, including those that the driver keeps synchronous because of unixODBC.
 template <auto kOperation, class... Arguments>
-SQLRETURN Do(SQLHANDLE handle, const Arguments&... arguments) {
+SQLRETURN CallAsync(SQLHANDLE handle, const Arguments&... arguments) {
   return DoTask<Task<kOperation, Mode::Asynchronous>>("SQLFetch", handle, arguments...);
 }
 template <auto kOperation, class... Arguments>
-SQLRETURN DoToEnd(SQLHANDLE handle, const Arguments&... arguments) {
-  EXPECT_EQ(Do<kOperation>(handle, arguments...), SQL_STILL_EXECUTING);
-  return Collect([&] { return Do<kOperation>(handle, arguments...); });
+SQLRETURN CallAndCollect(SQLHANDLE handle, const Arguments&... arguments) {
+  EXPECT_EQ(CallAsync<kOperation>(handle, arguments...), SQL_STILL_EXECUTING);
+  return Collect([&] { return CallAsync<kOperation>(handle, arguments...); });
 }
 
 TEST_F(AsyncTest, WorksForEveryFunction) {
   SQLINTEGER value = 0;
   SQLLEN length = 0;
   EXPECT_EQ(Finish("2 rows, 1 changed"), SQL_SUCCESS);
-  EXPECT_EQ((DoToEnd<&Statement::SQLFetch>(m_statement)), SQL_SUCCESS);
-  EXPECT_EQ((DoToEnd<&Statement::SQLGetData>(m_statement, SQLUSMALLINT{1}, SQLSMALLINT{SQL_C_SLONG},
-                                             SQLPOINTER(&value), SQLLEN{0}, &length)),
+  EXPECT_EQ((CallAndCollect<&Statement::SQLFetch>(m_statement)), SQL_SUCCESS);
+  EXPECT_EQ((CallAndCollect<&Statement::SQLGetData>(m_statement, SQLUSMALLINT{1}, SQLSMALLINT{SQL_C_SLONG},
+                                                    SQLPOINTER(&value), SQLLEN{0}, &length)),
             SQL_SUCCESS);
   EXPECT_EQ(value, 1);
   EXPECT_EQ(length, 4);
-  EXPECT_EQ((DoToEnd<&Statement::SQLFetchScroll>(m_statement, SQLSMALLINT{SQL_FETCH_PRIOR}, SQLLEN{0})),
-            SQL_ERROR);
+  EXPECT_EQ(
+      (CallAndCollect<&Statement::SQLFetchScroll>(m_statement, SQLSMALLINT{SQL_FETCH_PRIOR}, SQLLEN{0})),
+      SQL_ERROR);
   EXPECT_EQ(GetStates(), "HY106");
-  EXPECT_EQ((DoToEnd<&Statement::SQLMoreResults>(m_statement)), SQL_SUCCESS);
-  EXPECT_EQ((DoToEnd<&Statement::SQLMoreResults>(m_statement)), SQL_NO_DATA);
+  EXPECT_EQ((CallAndCollect<&Statement::SQLMoreResults>(m_statement)), SQL_SUCCESS);
+  EXPECT_EQ((CallAndCollect<&Statement::SQLMoreResults>(m_statement)), SQL_NO_DATA);
 }
 
-// What a call describes goes to the buffers of the call that collects it.
-TEST_F(AsyncTest, CopiesDescriptionsBack) {
+// Output strings and numbers go to the buffers of the call that collects the result.
+TEST_F(AsyncTest, CopiesOutputsToTheCollectingCall) {
   EXPECT_EQ(Finish("2 rows typed"), SQL_SUCCESS);
   const struct {
     SQLSMALLINT firstCapacity, capacity;
@@ -314,7 +318,7 @@ TEST_F(AsyncTest, CopiesDescriptionsBack) {
     SQLULEN size = 0;
     const auto describe = [&](std::string& buffer, SQLSMALLINT space, SQLSMALLINT* lengthTarget,
                               SQLSMALLINT* typeTarget) {
-      return Do<&Statement::SQLDescribeColW>(
+      return CallAsync<&Statement::SQLDescribeColW>(
           m_statement, SQLUSMALLINT{4}, TextOut(space ? Text(buffer.c_str()) : nullptr, space, lengthTarget),
           typeTarget, &size, &digits, &nullable);
     };
@@ -329,18 +333,18 @@ TEST_F(AsyncTest, CopiesDescriptionsBack) {
     EXPECT_EQ(GetStates(), result == SQL_SUCCESS ? "" : "01004");
   }
   SQLSMALLINT* const nowhere = nullptr;
-  EXPECT_EQ((DoToEnd<&Statement::SQLDescribeColW>(m_statement, SQLUSMALLINT{4},
-                                                  TextOut(Text(nullptr), SQLSMALLINT{0}, nowhere), nowhere,
-                                                  static_cast<SQLULEN*>(nullptr), nowhere, nowhere)),
+  EXPECT_EQ((CallAndCollect<&Statement::SQLDescribeColW>(
+                m_statement, SQLUSMALLINT{4}, TextOut(Text(nullptr), SQLSMALLINT{0}, nowhere), nowhere,
+                static_cast<SQLULEN*>(nullptr), nowhere, nowhere)),
             SQL_SUCCESS);
 
   SQLCHAR text[20] = "";
   SQLSMALLINT length = 0;
   SQLLEN number = 5;
   const auto getAttribute = [&](SQLUSMALLINT field) {
-    return DoToEnd<&Statement::SQLColAttributeW>(m_statement, SQLUSMALLINT{4}, field,
-                                                 ValueOut(TextForm::Ansi, text, SQLSMALLINT{20}, &length),
-                                                 &number);
+    return CallAndCollect<&Statement::SQLColAttributeW>(
+        m_statement, SQLUSMALLINT{4}, field, ValueOut(TextForm::Ansi, text, SQLSMALLINT{20}, &length),
+        &number);
   };
   EXPECT_EQ(getAttribute(SQL_DESC_NAME), SQL_SUCCESS);
   EXPECT_STREQ(reinterpret_cast<char*>(text), "timestamp");
@@ -353,7 +357,7 @@ TEST_F(AsyncTest, CopiesDescriptionsBack) {
   HandleMap::Lookup<Connection>(m_connection)->SetAsyncEnabled(true);
   std::string output(100, '#');
   const SQLHWND noWindow = nullptr;
-  EXPECT_EQ((DoToEnd<&Connection::SQLDriverConnectW>(
+  EXPECT_EQ((CallAndCollect<&Connection::SQLDriverConnectW>(
                 m_connection, noWindow, TextIn(Text("DSN=Sample"), SQL_NTS),
                 TextOut(Text(output.c_str()), SQLSMALLINT{100}, &length), SQLUSMALLINT{SQL_DRIVER_NOPROMPT})),
             SQL_SUCCESS);
@@ -361,8 +365,8 @@ TEST_F(AsyncTest, CopiesDescriptionsBack) {
   EXPECT_EQ(output[length], '\0');
 }
 
-// The data source hears of it on the worker's thread.
-TEST_F(AsyncTest, TellsTheEventHandler) {
+// The event handler is called on the worker thread.
+TEST_F(AsyncTest, ReportsCallsToTheEventHandler) {
   Stop();
   static std::vector<std::pair<Event, std::uintptr_t>> s_events;
   static std::thread::id s_application;
@@ -371,9 +375,9 @@ TEST_F(AsyncTest, TellsTheEventHandler) {
   DSI::TestDriver::s_eventHandler = [](Event event, std::uintptr_t value) {
     if (std::this_thread::get_id() == s_application) return;
     s_events.emplace_back(event, value);
-    if (s_events.size() == 4) throw std::runtime_error("refused");  // the second call
+    if (s_events.size() == 4) throw std::runtime_error("refused");  // fails the second call
   };
-  Begin();
+  StartAndConnect();
   EXPECT_EQ(Finish("5 changed"), SQL_SUCCESS);
   EXPECT_EQ(Finish("5 changed"), SQL_ERROR);
   EXPECT_EQ(GetStates(), "HY000");

@@ -7,7 +7,7 @@
 namespace Kovra::ODBC {
 namespace {
 
-// Batches are the data source's own business; the statement's diagnostics show what reaches applications.
+// Only data sources call ExecuteBatch. The statement's diagnostics show what an application would see.
 class BatchTest : public ConnectionFixture {
  protected:
   BatchTest() {
@@ -20,7 +20,8 @@ class BatchTest : public ConnectionFixture {
     SQLDisconnect(m_connection);
   }
 
-  // "5 ? error", with the last part of each key.
+  // Executes a batch and returns one word for each statement: its row count, "?" if the count is unknown, or
+  // the message key of its error followed by "!".
   std::string Execute(const std::vector<kovra_wstring>& texts, std::stop_token stop = {}) {
     std::string result;
     for (const DSI::BatchEntry& entry : m_statement->GetDSIStatement().ExecuteBatch(texts, stop)) {
@@ -36,7 +37,7 @@ class BatchTest : public ConnectionFixture {
   std::shared_ptr<Statement> m_statement;
 };
 
-TEST_F(BatchTest, TellsWhatBecameOfEachText) {
+TEST_F(BatchTest, ReportsTheOutcomeOfEachStatement) {
   EXPECT_EQ(Execute({}), "");
   EXPECT_EQ(Execute({u"5 changed", u"unknown changed", u"syntax", u"failure", u"0 changed"}),
             "5 ? FuncNotSupported! FuncNotSupported! 0");
@@ -46,7 +47,7 @@ TEST_F(BatchTest, TellsWhatBecameOfEachText) {
   EXPECT_EQ(GetRecords(), "");
 }
 
-TEST_F(BatchTest, MayEndAtTheFirstFailure) {
+TEST_F(BatchTest, CanStopAtTheFirstFailure) {
   m_statement->GetParentConnection().GetDSIConnection().Set(DSI::DSI_CONN_BATCH_FLAGS, 1);
   const int before = ScriptedExecutor::s_executions;
   EXPECT_EQ(Execute({u"5 changed", u"failure", u"6 changed"}), "5 FuncNotSupported!");
@@ -69,13 +70,13 @@ TEST_F(BatchTest, StartsNoStatementAfterACancel) {
   m_statement->GetDSIStatement().RegisterWarningListener(&m_statement->GetDiagManager());
 }
 
-TEST_F(BatchTest, PassesWarningsOnAndKeepsErrors) {
+TEST_F(BatchTest, ForwardsWarningsAndCollectsErrors) {
   DSI::IWarningListener* const listener = m_statement->GetDSIStatement().GetWarningListener();
   EXPECT_EQ(Execute({u"1 changed warning", u"2 changed complaint"}), "1 FuncNotSupported!");
   EXPECT_EQ(GetRecords(), "01000");
   EXPECT_EQ(m_statement->GetDSIStatement().GetWarningListener(), listener);
 
-  // Before the text gets to the data engine, there is no result.
+  // A statement that cannot be translated never reaches the data engine, and the whole batch throws.
   DSI::GetCurrentDriver()->Set(DSI::DSI_DRIVER_TRANSLATE_SQL, 1);
   EXPECT_THROW(Execute({u"1 changed", u"untranslatable"}), DSI::DSIException);
   EXPECT_EQ(m_statement->GetDSIStatement().GetWarningListener(), listener);

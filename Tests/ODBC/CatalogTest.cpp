@@ -8,7 +8,7 @@
 namespace Kovra::ODBC {
 namespace {
 
-// unixODBC refuses some of these calls by itself, so they come straight to the driver here.
+// These tests call the driver directly, because unixODBC rejects some of the calls itself.
 class CatalogTest : public ConnectionFixture {
  protected:
   CatalogTest() {
@@ -22,11 +22,11 @@ class CatalogTest : public ConnectionFixture {
   void SetProperty(std::int32_t id, T value) {
     HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().SetProperty(id, AttributeData(value));
   }
-  void TakeIdentifiers(bool argumentsAreIdentifiers) {
+  void SetMetadataId(bool argumentsAreIdentifiers) {
     SQLSetStmtAttr(m_statement, SQL_ATTR_METADATA_ID, SQLPOINTER(SQLULEN{argumentsAreIdentifiers}), 0);
   }
-  // "OK" or the SQLSTATE; closes the cursor.
-  std::string Answer(SQLRETURN result) {
+  // Returns "OK" and closes the cursor if the call succeeded. Otherwise returns the SQLSTATEs.
+  std::string GetOutcome(SQLRETURN result) {
     if (result != SQL_SUCCESS) return GetRecords(SQL_HANDLE_STMT, m_statement, false);
     SQLFreeStmt(m_statement, SQL_CLOSE);
     return "OK";
@@ -35,7 +35,7 @@ class CatalogTest : public ConnectionFixture {
   SQLHANDLE m_statement = nullptr;
 };
 
-TEST_F(CatalogTest, NamesThatAreMissing) {
+TEST_F(CatalogTest, RejectsMissingRequiredNames) {
   SQLCHAR* const n = Text("n");
   const SQLHANDLE s = m_statement;
   const struct {
@@ -67,30 +67,30 @@ TEST_F(CatalogTest, NamesThatAreMissing) {
       {"column of procedures", [&] { return SQLProcedureColumns(s, n, 1, n, 1, n, 1, nullptr, 0); }, "OK",
        "HY009"},
   };
-  for (const auto& one : cases) {
-    TakeIdentifiers(false);
-    EXPECT_EQ(Answer(one.call()), one.asPatterns) << one.name;
-    TakeIdentifiers(true);
-    EXPECT_EQ(Answer(one.call()), one.asIdentifiers) << one.name;
+  for (const auto& testCase : cases) {
+    SetMetadataId(false);
+    EXPECT_EQ(GetOutcome(testCase.call()), testCase.asPatterns) << testCase.name;
+    SetMetadataId(true);
+    EXPECT_EQ(GetOutcome(testCase.call()), testCase.asIdentifiers) << testCase.name;
   }
 }
 
-TEST_F(CatalogTest, NamesThatTheDataSourceCantHave) {
+TEST_F(CatalogTest, RejectsNamesThatAreTooLongOrUnsupported) {
   SetProperty(DSI::DSI_CONN_MAX_CATALOG_NAME_LEN, std::uint16_t{5});
   SetProperty(DSI::DSI_CONN_MAX_COLUMN_NAME_LEN, std::uint16_t{5});
   SetProperty(DSI::DSI_CONN_MAX_TABLE_NAME_LEN, std::uint16_t{5});
   const auto columns = [&](const char* catalog, const char* schema, const char* table, const char* column) {
-    return Answer(SQLColumns(m_statement, Text(catalog), SQL_NTS, Text(schema), SQL_NTS, Text(table), SQL_NTS,
-                             Text(column), SQL_NTS));
+    return GetOutcome(SQLColumns(m_statement, Text(catalog), SQL_NTS, Text(schema), SQL_NTS, Text(table),
+                                 SQL_NTS, Text(column), SQL_NTS));
   };
   EXPECT_EQ(columns("123456", "s", "t", "c"), "HY090");
   EXPECT_EQ(columns("c", "s", "t", "123456"), "HY090");
   EXPECT_EQ(columns("c", "s", "123456", "c"), "HY090");
-  // Of a pattern only the characters that it must match count, and only where it is one.
+  // A pattern's length is that of its shortest match, unless the argument is an identifier.
   EXPECT_EQ(columns("c", "s", "ab\\_cd%", "c"), "OK");
-  TakeIdentifiers(true);
+  SetMetadataId(true);
   EXPECT_EQ(columns("c", "s", "ab\\_cd%", "c"), "HY090");
-  TakeIdentifiers(false);
+  SetMetadataId(false);
   SetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE, kovra_wstring(u""));
   EXPECT_EQ(columns("c", "s", "ab_d%", "c"), "OK");
   SetProperty(DSI::DSI_CONN_SEARCH_PATTERN_ESCAPE, kovra_wstring(u"\\\\"));
@@ -105,25 +105,24 @@ TEST_F(CatalogTest, NamesThatTheDataSourceCantHave) {
   EXPECT_EQ(columns("", "%", "t", "c"), "OK");
 }
 
-TEST_F(CatalogTest, APreparedQueryStaysUntilTheDataSourceIsAsked) {
+TEST_F(CatalogTest, KeepsAPreparedQueryIfTheArgumentsAreInvalid) {
   const auto prepare = [&] { EXPECT_EQ(SQLPrepare(m_statement, Text("2 rows"), SQL_NTS), SQL_SUCCESS); };
   prepare();
-  EXPECT_EQ(Answer(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
-  EXPECT_EQ(Answer(SQLExecute(m_statement)), "OK");
-  EXPECT_EQ(Answer(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "OK");
-  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+  EXPECT_EQ(GetOutcome(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
+  EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), "OK");
+  EXPECT_EQ(GetOutcome(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "OK");
+  EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), "HY010");
 
-  // After a query without rows, refused arguments end it, too.
+  // In state S4, even a call with invalid arguments discards the prepared query.
   EXPECT_EQ(SQLPrepare(m_statement, Text("2 changed"), SQL_NTS), SQL_SUCCESS);
   EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS);
-  EXPECT_EQ(Answer(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
-  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
+  EXPECT_EQ(GetOutcome(SQLPrimaryKeys(m_statement, nullptr, 0, nullptr, 0, nullptr, 0)), "HY009");
+  EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), "HY010");
 
   EXPECT_EQ(SQLExecDirect(m_statement, Text("2 rows"), SQL_NTS), SQL_SUCCESS);
-  EXPECT_EQ(Answer(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "24000");
+  EXPECT_EQ(GetOutcome(SQLGetTypeInfo(m_statement, SQL_ALL_TYPES)), "24000");
 }
 
-// What becomes of the arguments of SQLTables.
 TEST_F(CatalogTest, SQLTablesHasSpecialForms) {
   SetProperty(DSI::DSI_CONN_CURRENT_CATALOG, kovra_wstring(u"a_b"));
   const Variant null = kovra_wstring();
@@ -140,12 +139,12 @@ TEST_F(CatalogTest, SQLTablesHasSpecialForms) {
       {{null, null, null, null}, Tables, u"a\\_b"},
   };
   const auto statement = HandleMap::Lookup<Statement>(m_statement);
-  for (const auto& one : cases) {
+  for (const auto& testCase : cases) {
     const DSI::CatalogCall call =
         MakeCatalogCall(statement->GetDSIStatement(), statement->GetDriver().GetSemantics(), Tables,
-                        one.arguments, one.argumentsAreIdentifiers);
-    EXPECT_EQ(call.function, one.expected) << &one - cases;
-    EXPECT_EQ(call.arguments[0].GetWStringValue(), one.catalog) << &one - cases;
+                        testCase.arguments, testCase.argumentsAreIdentifiers);
+    EXPECT_EQ(call.function, testCase.expected) << &testCase - cases;
+    EXPECT_EQ(call.arguments[0].GetWStringValue(), testCase.catalog) << &testCase - cases;
   }
 }
 

@@ -13,8 +13,8 @@ TEST_F(Connecting, TakesTheSettingsFromStringAndDSN) {
   const struct {
     const char* text;
     const char* states;
-    const char* events;   // what reaches the data source
-    const char* message;  // some of what the user reads
+    const char* events;   // the calls that the data source receives
+    const char* message;  // a part of the expected diagnostic message
   } cases[] = {
       {"DSN=Sample", "", "Connect Driver=<x> DSN=<Sample> Host=<zürich> PORT=<4711> Pwd=<s;{e}c> Uid=<scott>",
        ""},
@@ -54,7 +54,7 @@ TEST_F(Connecting, TakesTheSettingsFromStringAndDSN) {
   }
 }
 
-TEST_F(Connecting, ByDSNUserAndPassword) {
+TEST_F(Connecting, AcceptsADSNWithUserAndPassword) {
   const auto connect = [&](const char* dataSource, const char* user, const char* password) {
     const auto toText = [](const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); };
     const SQLRETURN result = SQLConnect(m_connection, toText(dataSource), SQL_NTS, toText(user), SQL_NTS,
@@ -101,7 +101,7 @@ TEST_F(Connecting, LetsTheUserCompleteTheSettings) {
     EXPECT_EQ(GetStates(), "IM008");
     const SQLRETURN result =
         SQLDriverConnect(m_connection, &window, text, SQL_NTS, output, sizeof output, nullptr, completion);
-    if (completion == SQL_DRIVER_PROMPT) {  // shows the dialog before it knows what is missing
+    if (completion == SQL_DRIVER_PROMPT) {  // the dialog opens before the missing settings are known
       EXPECT_EQ(result, SQL_NO_DATA);
       EXPECT_EQ(GetStates(), "");
       EXPECT_EQ(TestServer::TakeEvents(), "Prompt");
@@ -116,7 +116,7 @@ TEST_F(Connecting, LetsTheUserCompleteTheSettings) {
   EXPECT_EQ(DriverConnect(m_connection, "DSN=Sample", SQL_DRIVER_COMPLETE), SQL_SUCCESS);
 }
 
-TEST_F(Connecting, LogsWhatHappensWithoutSecrets) {
+TEST_F(Connecting, LogsSettingsWithoutSecrets) {
   Stop();
   Start("LogLevel=6\nLogPath=" + m_folder.GetPath("") + "\n");
   for (const char* text : {"DSN=Sample", "DSN=Sample;HOST=h;PWD={s;{e}}c}",
@@ -150,7 +150,7 @@ TEST_F(Connecting, LogsWhatHappensWithoutSecrets) {
 
 class Browsing : public ConnectionFixture {
  protected:
-  // The result, the states and the output.
+  // Calls SQLBrowseConnect, and returns its return code, SQLSTATEs and output string.
   std::string Browse(std::string text, SQLSMALLINT capacity = 100) {
     char output[100] = "-";
     const SQLRETURN result = SQLBrowseConnect(m_connection, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS,
@@ -159,11 +159,11 @@ class Browsing : public ConnectionFixture {
   }
 };
 
-TEST_F(Browsing, AsksUntilNothingIsMissing) {
+TEST_F(Browsing, RequestsSettingsUntilNoneIsMissing) {
   EXPECT_EQ(Browse("DSN=Host only"), "99  PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");
-  EXPECT_EQ(Browse("UID=u"), "99  PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");  // not all
+  EXPECT_EQ(Browse("UID=u"), "99  PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");  // PWD is missing
   EXPECT_EQ(Browse("UID=u;PWD=p;MODE=fast"),
-            "99  PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");  // not offered
+            "99  PWD:PWD=?;UID:UID=?;*MODE:MODE={Fast,Safe};");  // "fast" is not an offered value
   EXPECT_EQ(Browse("UID=u;PWD=p;DSN=x"), "-1 HY000 -");
   EXPECT_THAT(GetRecords(), HasSubstr("'DSN' was already given"));
   EXPECT_EQ(Browse("UID=u;PWD=p;X=x"), "-1 HY000 -");
@@ -176,7 +176,7 @@ TEST_F(Browsing, AsksUntilNothingIsMissing) {
   EXPECT_EQ(Browse("UID=u"), "-1 08002 -");
 }
 
-TEST_F(Browsing, AsksAgainForWhatTheStringHadEmptyOrWrong) {
+TEST_F(Browsing, RequestsEmptyOrWrongSettingsAgain) {
   EXPECT_EQ(Browse("DSN=Sample;UID="), "99  UID:UID=?;*MODE:MODE={Fast,Safe};");
   EXPECT_EQ(Browse("UID=u"), "0  DSN=Sample;PORT=4711;UID=u;");
   SQLDisconnect(m_connection);
@@ -188,9 +188,10 @@ TEST_F(Browsing, AsksAgainForWhatTheStringHadEmptyOrWrong) {
   EXPECT_EQ(GetStates(), "08003");
 }
 
-// A string that was cut may be needed whole, so the first call doesn't connect. The error of a later one
-// counts more than its cut string.
-TEST_F(Browsing, TellsThatTheStringWasCut) {
+// If the output string of the first call is truncated, the driver does not connect, so that the application
+// can still get the whole string. A later call connects anyway, and its error takes precedence over the
+// truncation warning.
+TEST_F(Browsing, ReportsATruncatedOutputString) {
   EXPECT_EQ(Browse("DSN=Sample", 5), "99 01004 DSN=");
   SQLDisconnect(m_connection);
   EXPECT_EQ(Browse("DSN=Host only", 5), "99 01004 PWD:");

@@ -15,8 +15,8 @@
 
 namespace Kovra::ODBC {
 
-// A data source that wants to know HOST, UID and PWD, lets one user in, has transactions, and writes down
-// what it is told to do.
+// A fake data source connection. It requires HOST, UID and PWD, accepts only one password, supports
+// transactions, and records the calls that it receives. Some host names make it fail or warn.
 class TestServer : public DSI::TestConnection {
  public:
   using TestConnection::TestConnection;
@@ -43,7 +43,7 @@ class TestServer : public DSI::TestConnection {
     std::string text = "Connect";
     for (const auto& [key, value] : settings)
       text += " " + key.GetAsUtf8() + "=<" + value.GetStringValue() + ">";
-    Do(text);
+    Record(text);
     const kovra_wstring host = GetRequiredSetting(u"HOST", settings).GetWStringValue();
     if (GetRequiredSetting(u"PWD", settings).GetWStringValue() != u"s;{e}c")
       throw DSI::DSIException(DIAG_28000, u"FuncNotSupported");
@@ -55,8 +55,8 @@ class TestServer : public DSI::TestConnection {
   bool PromptDialog(const DSI::DSIConnSettingResponseMap& response, DSI::DSIConnSettingRequestMap& settings,
                     void* window, bool onlyRequired) override {
     if (!window) return TestConnection::PromptDialog(response, settings, window, onlyRequired);
-    Do("Prompt");
-    if (!response.contains(u"PWD")) return false;  // the user gives up at the second dialog
+    Record("Prompt");
+    if (!response.contains(u"PWD")) return false;  // the user cancels unless PWD is requested
     settings[u"PWD"] = u"s;{e}c";
     return true;
   }
@@ -64,11 +64,11 @@ class TestServer : public DSI::TestConnection {
   std::unique_ptr<DSI::IStatement> CreateStatement() override {
     return std::make_unique<ScriptedStatement>(*this);
   }
-  void Disconnect() override { Do("Disconnect"); }
-  void DoReset() override { Do("Reset"); }
-  void BeginTransaction() override { Do("Begin"); }
-  void Commit() override { Do("Commit"); }
-  void Rollback() override { Do("Rollback"); }
+  void Disconnect() override { Record("Disconnect"); }
+  void DoReset() override { Record("Reset"); }
+  void BeginTransaction() override { Record("Begin"); }
+  void Commit() override { Record("Commit"); }
+  void Rollback() override { Record("Rollback"); }
   kovra_wstring ToNativeSQL(const kovra_wstring& sql, std::stop_token) override {
     if (sql == u"untranslatable") throw DSI::DSIException(u"FuncNotSupported");
     if (sql == u"BEGIN") GetTransactionStateListener()->NotifyBegin();
@@ -76,19 +76,19 @@ class TestServer : public DSI::TestConnection {
     return sql;
   }
 
-  // What all connections were told since the last question.
+  // Returns and clears the calls that all connections have recorded.
   static std::string TakeEvents() {
     const std::lock_guard lock(s_lock);
     return std::exchange(s_events, {});
   }
 
-  inline static std::string s_failing;  // what is refused
+  inline static std::string s_failing;  // the call that fails, such as "Commit"
   inline static std::uint16_t s_transactionCapability = SQL_TC_ALL;
   inline static bool s_allowsManyTransactions = true;
   inline static bool s_isReadOnly = false;
 
  private:
-  static void Do(const std::string& event) {
+  static void Record(const std::string& event) {
     const std::lock_guard lock(s_lock);
     s_events += (s_events.empty() ? "" : ", ") + event;
     if (event == s_failing) throw DSI::DSIException(DIAG_40001, u"FuncNotSupported");
@@ -98,7 +98,8 @@ class TestServer : public DSI::TestConnection {
   inline static std::string s_events;
 };
 
-// An environment with one connection, to TestServer. The functions are those that a driver manager calls.
+// Provides an environment and one connection handle for TestServer. Tests call the driver's exported
+// functions directly, as a driver manager does.
 class ConnectionFixture : public testing::Test {
  protected:
   ConnectionFixture() {
@@ -123,7 +124,7 @@ class ConnectionFixture : public testing::Test {
     Stop();
   }
 
-  // `settings` are lines for the driver's ini file.
+  // Starts the driver and allocates the handles. `settings` has extra lines for the driver's ini file.
   void Start(const std::string& settings) {
     DSI::TestDriver::s_iniFileName = m_folder.Write(
         "driver.ini", "[Driver]\nErrorMessagesPath=" PROJECT_FOLDER "/Resources/ErrorMessages/\n" + settings);
@@ -134,7 +135,7 @@ class ConnectionFixture : public testing::Test {
   }
   void Stop() {
     EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_ENV, m_environment), SQL_SUCCESS);
-    EXPECT_EQ(DSI::TestDriver::s_count, 0);  // so everything is gone
+    EXPECT_EQ(DSI::TestDriver::s_count, 0);  // the driver has shut down, so no handle has leaked
   }
 
   void SetVersion(SQLLEN version) {
@@ -157,7 +158,7 @@ class ConnectionFixture : public testing::Test {
     TestServer::TakeEvents();
   }
 
-  // The SQLSTATEs of all diagnostics, and the texts too.
+  // Returns the SQLSTATEs of all diagnostic records, each followed by its message if `withText` is true.
   static std::string GetRecords(SQLSMALLINT type, SQLHANDLE handle, bool withText) {
     std::string records;
     SQLCHAR state[6], text[500];

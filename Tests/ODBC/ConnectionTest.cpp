@@ -20,13 +20,14 @@ class ConnectionTest : public ConnectionFixture {
   SQLRETURN Set(SQLINTEGER attribute, std::uintptr_t value) {
     return SQLSetConnectAttr(m_connection, attribute, reinterpret_cast<SQLPOINTER>(value), SQL_IS_UINTEGER);
   }
-  // "OK", or the states.
+  // Sets an attribute, and returns "OK" or the SQLSTATEs.
   std::string TrySet(SQLINTEGER attribute, std::uintptr_t value) {
     return Set(attribute, value) == SQL_SUCCESS ? "OK" : GetStates();
   }
 
-  // The bytes that were written, or the states.
   using Getter = std::function<SQLRETURN(SQLPOINTER value, SQLSMALLINT capacity, SQLINTEGER* length)>;
+  // Returns the bytes that `get` writes, or the SQLSTATEs if it fails. It calls `get` with two differently
+  // filled buffers, so the bytes that agree are those that were written.
   std::string Read(const Getter& get) {
     std::array<char, 300> buffers[2];
     buffers[0].fill('\x55');
@@ -55,7 +56,7 @@ class ConnectionTest : public ConnectionFixture {
   }
 };
 
-TEST_F(ConnectionTest, RefusesWhatItsStateDoesNotAllow) {
+TEST_F(ConnectionTest, RejectsFunctionsInTheWrongState) {
   SQLHANDLE handle;
   SQLUSMALLINT supported[SQL_API_ODBC3_ALL_FUNCTIONS_SIZE];
   SQLCHAR text[100] = "DSN=Host only", output[100];
@@ -102,7 +103,7 @@ TEST_F(ConnectionTest, RefusesWhatItsStateDoesNotAllow) {
   check(&Case::allocated);
 }
 
-// From ODBC's documentation: types that are texts, and numbers of 16 bits. The others have 32.
+// The information types that ODBC documents as strings and as 16-bit numbers. All others have 32 bits.
 constexpr SQLUSMALLINT kTextTypes[] = {2,  6,  7,  11, 13,  14,  16,  17,    18,    19,    20,   21, 25,
                                        27, 29, 36, 37, 38,  39,  40,  41,    42,    45,    47,   73, 77,
                                        87, 89, 90, 94, 103, 111, 113, 10000, 10002, 10003, 10004};
@@ -110,7 +111,7 @@ constexpr SQLUSMALLINT kShortTypes[] = {0,  1,  9,  12,  15,  22,  23,  24,  28,
                                         32, 33, 34, 35,  46,  74,  75,  84,  85,  88,   93,
                                         97, 98, 99, 100, 101, 106, 107, 114, 116, 10005};
 
-TEST_F(ConnectionTest, AnswersEveryInformationTypeAtItsWidth) {
+TEST_F(ConnectionTest, ReturnsEveryInformationTypeWithItsDocumentedSize) {
   Connect();
   int count = 0;
   for (int type = 0; type < 12000; ++type) {
@@ -134,7 +135,7 @@ TEST_F(ConnectionTest, AnswersEveryInformationTypeAtItsWidth) {
   EXPECT_EQ(count, std::ssize(InfoTypes::kTable));
 }
 
-TEST_F(ConnectionTest, KnowsTheFunctions) {
+TEST_F(ConnectionTest, ReportsTheSupportedFunctions) {
   Connect();
   std::array<SQLUSMALLINT, 102> old;
   old.fill(7);
@@ -162,7 +163,7 @@ TEST_F(ConnectionTest, KnowsTheFunctions) {
   EXPECT_EQ(GetStates(), "HY009");
 }
 
-TEST_F(ConnectionTest, KeepsAttributesAtTheirWidth) {
+TEST_F(ConnectionTest, ReturnsAttributesWithTheirDocumentedSize) {
   Connect();
   EXPECT_EQ(GetNumber<SQLULEN>(SQL_ATTR_ASYNC_ENABLE), 0u);
   EXPECT_EQ(Set(SQL_ATTR_QUIET_MODE, 0x123456789A), SQL_SUCCESS);
@@ -171,7 +172,7 @@ TEST_F(ConnectionTest, KeepsAttributesAtTheirWidth) {
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_METADATA_ID), 1u);
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_CONNECTION_DEAD), 0u);
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_AUTOCOMMIT), 1u);
-  EXPECT_EQ(Get(SQL_ATTR_MAX_ROWS), "HY092");  // an attribute of statements
+  EXPECT_EQ(Get(SQL_ATTR_MAX_ROWS), "HY092");  // a statement attribute that has not been set
   EXPECT_EQ(Set(SQL_ATTR_MAX_ROWS, 5'000'000'000), SQL_SUCCESS);
   EXPECT_EQ(GetNumber<SQLULEN>(SQL_ATTR_MAX_ROWS), 5'000'000'000);
 
@@ -189,7 +190,7 @@ TEST_F(ConnectionTest, KeepsAttributesAtTheirWidth) {
   EXPECT_EQ(Get(SQL_ATTR_MAX_ROWS), "HY092");
 }
 
-TEST_F(ConnectionTest, RefusesAttributes) {
+TEST_F(ConnectionTest, RejectsInvalidAttributesAndValues) {
   EXPECT_EQ(TrySet(SQL_ATTR_PACKET_SIZE, 4096), "OK");
   EXPECT_EQ(TrySet(SQL_ATTR_TRANSLATE_OPTION, 1), "08003");
   Connect();
@@ -223,7 +224,7 @@ TEST_F(ConnectionTest, RefusesAttributes) {
   EXPECT_EQ(TrySet(SQL_ATTR_RESET_CONNECTION, 1), "HY000");
 }
 
-TEST_F(ConnectionTest, FreesWhatBelongsToIt) {
+TEST_F(ConnectionTest, FreesItsStatementsAndDescriptors) {
   Connect();
   const SQLHANDLE statement = Allocate(SQL_HANDLE_STMT, m_connection);
   const SQLHANDLE other = Allocate(SQL_HANDLE_STMT, m_connection);
@@ -246,7 +247,7 @@ TEST_F(ConnectionTest, FreesWhatBelongsToIt) {
   EXPECT_EQ(TestServer::TakeEvents(), "Disconnect");
 }
 
-TEST_F(ConnectionTest, GivesEachCursorItsName) {
+TEST_F(ConnectionTest, ValidatesCursorNames) {
   Connect();
   const auto connection = HandleMap::Lookup<Connection>(m_connection);
   const auto first = HandleMap::Lookup<Statement>(Allocate(SQL_HANDLE_STMT, m_connection));
@@ -276,7 +277,7 @@ TEST_F(ConnectionTest, GivesEachCursorItsName) {
 
 class Transactions : public ConnectionTest {
  protected:
-  // What the data source is told when a statement executes.
+  // Executes a new statement, and returns the calls that the data source received.
   std::string Execute() {
     m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
     SQLCHAR text[] = "SELECT 1";
@@ -292,7 +293,7 @@ class Transactions : public ConnectionTest {
   SQLHANDLE m_statement = nullptr;
 };
 
-TEST_F(Transactions, LastFromTheFirstExecutionToTheirEnd) {
+TEST_F(Transactions, LastFromTheFirstExecutionToCommitOrRollback) {
   Connect();
   EXPECT_EQ(Execute(), "");
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
@@ -313,7 +314,7 @@ TEST_F(Transactions, LastFromTheFirstExecutionToTheirEnd) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
-TEST_F(Transactions, BeginOnlyWithWhatRuns) {
+TEST_F(Transactions, DoNotBeginForARejectedCall) {
   Connect();
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
   m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
@@ -332,7 +333,7 @@ TEST_F(Transactions, EndWhenTheConnectionIsReset) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
-// Each failure leaves everything ready for the next attempt.
+// After each failure, the connection is ready for another attempt.
 TEST_F(Transactions, SurviveFailures) {
   Connect();
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
@@ -348,11 +349,11 @@ TEST_F(Transactions, SurviveFailures) {
   EXPECT_EQ(End(SQL_ROLLBACK), "Rollback");
   EXPECT_EQ(Execute(), "Begin");
   EXPECT_EQ(End(SQL_COMMIT), "Commit 40001");
-  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS) << "the user gives the transaction up";
+  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS) << "Disconnecting abandons the suspended transaction.";
   Connect();
 }
 
-TEST_F(Transactions, CountInTheirEnvironment) {
+TEST_F(Transactions, CanBeLimitedToOnePerEnvironment) {
   TestServer::s_allowsManyTransactions = false;
   const SQLHANDLE other = Allocate(SQL_HANDLE_DBC, m_environment);
   ASSERT_EQ(DriverConnect(other, "DSN=Sample"), SQL_SUCCESS);
@@ -382,7 +383,7 @@ TEST_F(Transactions, CountInTheirEnvironment) {
   EXPECT_EQ(executeOther(), "Begin");
 }
 
-TEST_F(Transactions, MayNotExist) {
+TEST_F(Transactions, MayBeUnsupported) {
   TestServer::s_transactionCapability = SQL_TC_NONE;
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "HYC00");
   Connect();
@@ -396,16 +397,16 @@ TEST_F(Transactions, MayNotExist) {
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_AUTOCOMMIT), 1u);
 }
 
-// Before it connects, the data source doesn't know whether there are transactions.
-TEST_F(Transactions, MayBeAskedForBeforeConnecting) {
+// Transaction support is unknown before connecting, so the request fails but is applied after connecting.
+TEST_F(Transactions, CanBeRequestedBeforeConnecting) {
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "HYC00");
   Connect();
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_AUTOCOMMIT), 0u);
   EXPECT_EQ(Execute(), "Begin");
 }
 
-// ToNativeSQL stands for any call during which the data source begins or ends a transaction by itself.
-TEST_F(Transactions, MayBeTheDataSourcesOwn) {
+// SQLNativeSql stands in for any call during which the data source begins or ends a transaction on its own.
+TEST_F(Transactions, CanBeControlledByTheDataSource) {
   Connect();
   const auto run = [&](const char* text) {
     return SQLNativeSql(m_connection, reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)), SQL_NTS, nullptr,
@@ -418,9 +419,9 @@ TEST_F(Transactions, MayBeTheDataSourcesOwn) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
-// Threads do everything at once, on connections of their own and on a shared one that comes and goes. Each
-// call must end, whatever it answers.
-TEST_F(Transactions, OfManyThreads) {
+// Threads mix calls on their own connections and on a shared one, which is disconnected and connected again
+// meanwhile. Every call must return; its result does not matter.
+TEST_F(Transactions, SurviveConcurrentCalls) {
   Connect();
   std::vector<std::thread> threads;
   for (int i = 0; i < 16; ++i) {

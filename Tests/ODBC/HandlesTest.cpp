@@ -8,11 +8,14 @@
 #include "DSI/TestDataSource.h"
 #include "ODBC/ODBCTypes.h"
 
-// Calls the exported functions as a driver manager does.
+// These tests call the exported functions directly, as a driver manager does.
 namespace Kovra::ODBC {
 namespace {
 
 using DSI::TestDriver;
+
+// The numbers with which applications address these environment attributes.
+constexpr SQLINTEGER kApplicationKey = 203, kDriverUnicodeType = 1065;
 
 SQLHANDLE Allocate(SQLSMALLINT type, SQLHANDLE parent) {
   SQLHANDLE handle = nullptr;
@@ -34,7 +37,7 @@ std::string GetState(SQLSMALLINT type, SQLHANDLE handle) {
 
 SQLHANDLE ToHandle(std::uintptr_t value) { return reinterpret_cast<SQLHANDLE>(value); }
 
-TEST(Handles, AreSmallNumbersThatComeBackOldestFirst) {
+TEST(Handles, AreSmallNumbersThatAreReusedOldestFirst) {
   const SQLHANDLE environment = AllocateEnvironment();
   EXPECT_EQ(environment, ToHandle(1));
   EXPECT_EQ(Allocate(SQL_HANDLE_DBC, environment), ToHandle(2));
@@ -43,17 +46,17 @@ TEST(Handles, AreSmallNumbersThatComeBackOldestFirst) {
   for (std::uintptr_t handle : {3, 2})
     EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, ToHandle(handle)), SQL_SUCCESS);
   for (std::uintptr_t handle : {3, 2, 5}) EXPECT_EQ(Allocate(SQL_HANDLE_DBC, environment), ToHandle(handle));
-  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_ENV, environment), SQL_SUCCESS);  // with all its connections
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_ENV, environment), SQL_SUCCESS);  // also frees its connections
   EXPECT_EQ(TestDriver::s_count, 0);
 }
 
-TEST(Handles, AreRefusedWhenTheyAreNotOurs) {
+TEST(Handles, AreRejectedWhenInvalid) {
   const SQLHANDLE environment = AllocateEnvironment();
   const SQLHANDLE connection = Allocate(SQL_HANDLE_DBC, environment);
   const SQLHANDLE freed = Allocate(SQL_HANDLE_DBC, environment);
   SQLFreeHandle(SQL_HANDLE_DBC, freed);
 
-  // Also one that is right in its lower half only.
+  // This value matches a valid handle in its lower 32 bits only.
   const SQLHANDLE high = ToHandle(reinterpret_cast<std::uintptr_t>(connection) | std::uintptr_t{1} << 32);
   for (SQLHANDLE handle : {SQLHANDLE{}, freed, high, environment, ToHandle(-1)}) {
     SCOPED_TRACE(handle);
@@ -80,10 +83,10 @@ TEST(Handles, AreRefusedWhenTheyAreNotOurs) {
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
   EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_ENV, environment), SQL_INVALID_HANDLE);
   EXPECT_EQ(SQLFetch(environment), SQL_INVALID_HANDLE);
-  EXPECT_EQ(TestDriver::s_count, 0);  // a stale handle starts nothing
+  EXPECT_EQ(TestDriver::s_count, 0);  // a stale handle does not start the driver
 }
 
-TEST(Handles, NeedAParentAndAPlaceToGo) {
+TEST(Handles, RequireAValidParentAndAnOutputPointer) {
   SQLHANDLE output = ToHandle(77);
   EXPECT_EQ(SQLAllocHandle(SQL_HANDLE_ENV, ToHandle(5), &output), SQL_INVALID_HANDLE);
   EXPECT_EQ(output, nullptr);
@@ -97,7 +100,7 @@ TEST(Handles, NeedAParentAndAPlaceToGo) {
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
 }
 
-TEST(Handles, TryAgainAfterAFailedStart) {
+TEST(Handles, CanBeAllocatedAfterAFailedStart) {
   TestDriver::s_failsToStart = true;
   SQLHANDLE environment = ToHandle(77);
   testing::internal::CaptureStderr();
@@ -109,7 +112,7 @@ TEST(Handles, TryAgainAfterAFailedStart) {
   EXPECT_EQ(TestDriver::s_count, 0);
 }
 
-TEST(Handles, OfConnectionsHaveTheUsersCredentialsIfTheDriverWants) {
+TEST(Handles, PassLocalCredentialsToConnectionsOnRequest) {
   const SQLHANDLE environment = AllocateEnvironment();
   Allocate(SQL_HANDLE_DBC, environment);
   EXPECT_FALSE(DSI::TestEnvironment::s_hasCredentials);
@@ -119,7 +122,7 @@ TEST(Handles, OfConnectionsHaveTheUsersCredentialsIfTheDriverWants) {
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
 }
 
-TEST(Handles, MayComeAndGoInManyThreads) {
+TEST(Handles, CanBeAllocatedAndFreedConcurrently) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([] {
@@ -138,7 +141,7 @@ TEST(Handles, MayComeAndGoInManyThreads) {
   EXPECT_EQ(TestDriver::s_count, 0);
 }
 
-// Applications do free what another thread still uses. Every call must end in an answer.
+// Some applications free a handle that another thread is still using. Every call must still return.
 TEST(Handles, MayBeFreedWhileOtherThreadsUseThem) {
   std::atomic<SQLHANDLE> environment = AllocateEnvironment(),
                          connection = Allocate(SQL_HANDLE_DBC, environment);
@@ -154,7 +157,7 @@ TEST(Handles, MayBeFreedWhileOtherThreadsUseThem) {
         SQLGetDiagRec(SQL_HANDLE_DBC, connection, 1, text, &length, nullptr, 0, nullptr);
         SQLEndTran(SQL_HANDLE_ENV, environment, SQL_COMMIT);
         SQLHANDLE added = nullptr;
-        SQLAllocHandle(SQL_HANDLE_DBC, environment, &added);  // goes away with the environment
+        SQLAllocHandle(SQL_HANDLE_DBC, environment, &added);  // freed with the environment
       }
     });
   }
@@ -162,7 +165,8 @@ TEST(Handles, MayBeFreedWhileOtherThreadsUseThem) {
     SQLFreeHandle(SQL_HANDLE_DBC, connection);
     SQLFreeHandle(SQL_HANDLE_ENV, environment);
     environment = Allocate(SQL_HANDLE_ENV, nullptr);
-    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);  // too late for some
+    // This fails if another thread has already allocated a connection.
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
     connection = Allocate(SQL_HANDLE_DBC, environment);
   }
   isDone = true;
@@ -171,7 +175,7 @@ TEST(Handles, MayBeFreedWhileOtherThreadsUseThem) {
   EXPECT_EQ(TestDriver::s_count, 0);
 }
 
-TEST(Environment, WantsToKnowTheVersionFirst) {
+TEST(Environment, RequiresTheODBCVersionBeforeOtherAttributes) {
   const SQLHANDLE environment = Allocate(SQL_HANDLE_ENV, nullptr);
   const auto set = [&](SQLINTEGER attribute, std::uintptr_t value) {
     return SQLSetEnvAttr(environment, attribute, ToHandle(value), 0);
@@ -184,18 +188,18 @@ TEST(Environment, WantsToKnowTheVersionFirst) {
   EXPECT_EQ(GetState(SQL_HANDLE_ENV, environment), "HY024");
   SQLINTEGER version;
   EXPECT_EQ(SQLGetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, &version, 0, nullptr), SQL_SUCCESS);
-  EXPECT_EQ(version, SQL_OV_ODBC3);  // the data source never heard of 5
+  EXPECT_EQ(version, SQL_OV_ODBC3);  // the invalid version did not reach the data source
 
   EXPECT_EQ(set(SQL_ATTR_ODBC_VERSION, SQL_OV_ODBC3_80), SQL_SUCCESS);
   EXPECT_EQ(set(SQL_ATTR_CONNECTION_POOLING, SQL_CP_ONE_PER_HENV), SQL_SUCCESS);
   EXPECT_EQ(SQLGetEnvAttr(environment, SQL_ATTR_CONNECTION_POOLING, &value, 0, nullptr), SQL_SUCCESS);
   EXPECT_EQ(value, SQL_CP_ONE_PER_HENV);
-  EXPECT_EQ(SQLGetEnvAttr(environment, 1065, &value, 0, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(SQLGetEnvAttr(environment, kDriverUnicodeType, &value, 0, nullptr), SQL_SUCCESS);
   EXPECT_EQ(value, 1u);  // UTF-16
-  EXPECT_EQ(set(1065, 1), SQL_ERROR);
+  EXPECT_EQ(set(kDriverUnicodeType, 1), SQL_ERROR);
   char16_t key[] = u"Schlüssel", text[20];
-  EXPECT_EQ(SQLSetEnvAttr(environment, 203, key, SQL_NTS), SQL_SUCCESS);
-  EXPECT_EQ(SQLGetEnvAttr(environment, 203, text, sizeof text, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(SQLSetEnvAttr(environment, kApplicationKey, key, SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(SQLGetEnvAttr(environment, kApplicationKey, text, sizeof text, nullptr), SQL_SUCCESS);
   EXPECT_EQ(text, std::u16string_view(key));
   EXPECT_EQ(SQLGetEnvAttr(environment, 4711, &value, 0, nullptr), SQL_NO_DATA);
   EXPECT_EQ(GetState(SQL_HANDLE_ENV, environment), "none");

@@ -19,28 +19,29 @@
 
 namespace Kovra::ODBC {
 
-// Descriptor fields of the data source's own.
+// Driver-defined descriptor fields of this data source.
 inline constexpr SQLSMALLINT kColumnOrigin = 20001, kColumnNumber = 20002;
 
-// A data source whose SQL says what shall happen. With a "?" it takes parameters, see ParameterExecutor.
-// "3 rows, 5 changed" gives two results: rows that hold 1 to
-// 3 in the column "n", and a row count. Other words:
-//   syntax   can't be prepared
-//   typed    the rows have a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) too
-//   mixed    "n" is a SMALLINT in the results after the first
-//   late     only executing tells the columns
-//   unknown  nobody counts the rows that are changed
-//   parameter  has one
-//   warning, complaint  posts a warning or an error to the statement
-//   failure  can't be executed
-//   broken   gives rows that can't be read
-//   wait     executing lasts until somebody cancels it; "2 rows wait": reading the third row does
-//   held     reading a row lasts as long as s_isHeld
+// Executes "SQL" that is a script for the behavior that a test needs. For example, "3 rows, 5 changed"
+// produces two results: a result set with the values 1 to 3 in column "n", and a row count of 5. A script
+// that contains "?" goes to ParameterExecutor instead. These words change the behavior:
+//   syntax     Preparing fails.
+//   failure    Executing fails.
+//   broken     Reading the columns of the result set fails.
+//   typed      The result set also has a DOUBLE, a DECIMAL(10,2) and a TIMESTAMP(3) column.
+//   mixed      Column "n" is a SMALLINT in all results but the first.
+//   late       The columns are unknown until the query is executed.
+//   unknown    Row counts are unknown.
+//   parameter  The query reports one parameter.
+//   warning    Executing posts a warning.
+//   complaint  Executing posts an error, but does not throw.
+//   wait       Executing blocks until it is canceled. With "2 rows wait", fetching the third row blocks.
+//   held       Fetching a row blocks while s_isHeld is true.
 class ScriptedExecutor : public DSI::IQueryExecutor {
  public:
   ScriptedExecutor(std::string script, DSI::IStatement& statement)
       : m_script(std::move(script)), m_statement(statement) {
-    if (Says("syntax")) throw DSI::DSIException(DIAG_42000, u"FuncNotSupported");
+    if (HasWord("syntax")) throw DSI::DSIException(DIAG_42000, u"FuncNotSupported");
     ++s_count;
   }
   ~ScriptedExecutor() override { --s_count; }
@@ -49,9 +50,9 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     ++s_executions;
     m_stop = std::move(stop);
     m_results.Clear();
-    if (Says("failure")) throw DSI::DSIException(DIAG_23000, u"FuncNotSupported");
-    if (Says("warning")) m_statement.PostWarning(DSI::DSIException(DIAG_01000, u"FuncNotSupported"));
-    if (Says("complaint"))
+    if (HasWord("failure")) throw DSI::DSIException(DIAG_23000, u"FuncNotSupported");
+    if (HasWord("warning")) m_statement.PostWarning(DSI::DSIException(DIAG_01000, u"FuncNotSupported"));
+    if (HasWord("complaint"))
       m_statement.GetWarningListener()->PostError(DSI::DSIException(DIAG_23000, u"FuncNotSupported"));
     std::istringstream words(m_script);
     std::uint64_t number = 0;
@@ -59,22 +60,22 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       if (std::isdigit(static_cast<unsigned char>(word[0]))) number = std::stoul(word);
       if (word.starts_with("rows")) m_results.AddResult(std::make_unique<Rows>(*this, number));
       if (word.starts_with("changed"))
-        m_results.AddResult(
-            std::make_unique<DSI::DSIRowCountResult>(Says("unknown") ? std::nullopt : std::optional(number)));
+        m_results.AddResult(std::make_unique<DSI::DSIRowCountResult>(
+            HasWord("unknown") ? std::nullopt : std::optional(number)));
     }
-    if (Says("wait") && m_results.GetCount() == 0) WaitForCancel();
+    if (HasWord("wait") && m_results.GetCount() == 0) WaitForCancel();
   }
 
   DSI::DSIResults& GetResults() override { return m_results; }
   std::shared_ptr<const DSI::DSIResultSetColumns> GetPrepareMetadata() override {
-    return Says("rows") && !Says("late") ? MakeColumns() : nullptr;
+    return HasWord("rows") && !HasWord("late") ? MakeColumns() : nullptr;
   }
 
-  std::uint16_t GetNumParams() override { return Says("parameter"); }
+  std::uint16_t GetNumParams() override { return HasWord("parameter"); }
 
-  inline static std::atomic<int> s_count = 0;       // executors alive
-  inline static std::atomic<int> s_executions = 0;  // by all of them
-  inline static std::atomic<int> s_waiting = 0;
+  inline static std::atomic<int> s_count = 0;       // the number of live executors
+  inline static std::atomic<int> s_executions = 0;  // the number of Execute calls
+  inline static std::atomic<int> s_waiting = 0;     // the number of threads that "wait" or "held" blocks
   inline static std::atomic<bool> s_isHeld = false;
 
  private:
@@ -83,16 +84,16 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     Rows(ScriptedExecutor& executor, std::uint64_t count)
         : m_executor(executor),
           m_count(count),
-          m_columns(executor.MakeColumns(executor.Says("mixed") && executor.m_results.GetCount() > 0)) {}
+          m_columns(executor.MakeColumns(executor.HasWord("mixed") && executor.m_results.GetCount() > 0)) {}
 
     std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override {
-      if (m_executor.Says("broken")) throw DSI::DSIException(DIAG_08S01, u"FuncNotSupported");
+      if (m_executor.HasWord("broken")) throw DSI::DSIException(DIAG_08S01, u"FuncNotSupported");
       return m_columns;
     }
     bool Move() override {
-      if (m_executor.m_stop.stop_requested() || (m_row == m_count && m_executor.Says("wait")))
+      if (m_executor.m_stop.stop_requested() || (m_row == m_count && m_executor.HasWord("wait")))
         m_executor.WaitForCancel();
-      if (m_executor.Says("held")) {
+      if (m_executor.HasWord("held")) {
         ++s_waiting;
         s_isHeld.wait(true);
         --s_waiting;
@@ -130,7 +131,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
       columns->AddColumn({std::move(metadata), std::move(column)});
     };
     add(u"n", isSmall ? SQL_SMALLINT : SQL_INTEGER);
-    if (Says("typed")) {
+    if (HasWord("typed")) {
       add(u"double", SQL_DOUBLE);
       add(u"decimal", SQL_DECIMAL, 10, 2);
       add(u"timestamp", SQL_TYPE_TIMESTAMP, 3);
@@ -138,7 +139,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     return columns;
   }
 
-  bool Says(const char* word) const { return m_script.find(word) != std::string::npos; }
+  bool HasWord(const char* word) const { return m_script.find(word) != std::string::npos; }
 
   void WaitForCancel() {
     std::mutex lock;
@@ -146,8 +147,9 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
     ++s_waiting;
     std::condition_variable_any().wait_for(guard, m_stop, std::chrono::seconds(20), [] { return false; });
     --s_waiting;
-    throw ErrorException(DIAG_HY008, COMPONENT_DSI,
-                         m_stop.stop_requested() ? u"FuncNotSupported" : u"Nobody cancels");
+    throw ErrorException(
+        DIAG_HY008, COMPONENT_DSI,
+        m_stop.stop_requested() ? u"FuncNotSupported" : u"The test did not cancel the query");
   }
 
   const std::string m_script;
@@ -156,6 +158,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
   std::stop_token m_stop;
 };
 
+// A data source statement that runs its SQL with ScriptedExecutor or ParameterExecutor.
 class ScriptedStatement : public DSI::DSIStatement {
  public:
   using DSIStatement::DSIStatement;

@@ -27,13 +27,14 @@ class StatementTest : public ConnectionFixture {
   SQLRETURN ExecDirect(const char* script) { return SQLExecDirect(m_statement, Text(script), SQL_NTS); }
   SQLRETURN Close() { return SQLFreeStmt(m_statement, SQL_CLOSE); }
 
-  // What a call answers: "OK", "none" for SQL_NO_DATA, or the SQLSTATEs.
-  std::string Answer(SQLRETURN result) const {
+  // Returns "OK" for SQL_SUCCESS, "none" for SQL_NO_DATA, and otherwise the SQLSTATEs.
+  std::string GetOutcome(SQLRETURN result) const {
     if (result == SQL_SUCCESS) return "OK";
     return result == SQL_NO_DATA ? "none" : GetRecords(SQL_HANDLE_STMT, m_statement, false);
   }
 
-  // The name of the only column and all rows that are left, as "n: 1 2 3".
+  // Returns the name of the first column and its values in the remaining rows, for example "n: 1 2 3". If a
+  // fetch fails, its SQLSTATE follows.
   std::string Read() {
     SQLCHAR name[10] = "";
     SQLINTEGER value = 0;
@@ -42,7 +43,7 @@ class StatementTest : public ConnectionFixture {
     EXPECT_EQ(SQLBindCol(m_statement, 1, SQL_C_SLONG, &value, 0, nullptr), SQL_SUCCESS);
     SQLRETURN result;
     while (SQL_SUCCEEDED(result = SQLFetch(m_statement))) rows += " " + std::to_string(value);
-    if (result != SQL_NO_DATA) rows += " " + Answer(result);
+    if (result != SQL_NO_DATA) rows += " " + GetOutcome(result);
     SQLFreeStmt(m_statement, SQL_UNBIND);
     return rows;
   }
@@ -53,15 +54,14 @@ class StatementTest : public ConnectionFixture {
     return value;
   }
   std::string Set(SQLINTEGER attribute, SQLULEN value) {
-    return Answer(SQLSetStmtAttr(m_statement, attribute, reinterpret_cast<SQLPOINTER>(value), 0));
+    return GetOutcome(SQLSetStmtAttr(m_statement, attribute, reinterpret_cast<SQLPOINTER>(value), 0));
   }
 
   SQLHANDLE m_statement = nullptr;
 };
 
-// Every function in every state. What it answers decides what an application may do; that it answers at all
-// is as important.
-TEST_F(StatementTest, AnswersEveryCallInEveryState) {
+// Calls each function in each of the states S1 to S7, and checks the result against the state table.
+TEST_F(StatementTest, FollowsTheStateTable) {
   SQLSMALLINT small;
   SQLLEN length;
   SQLULEN size;
@@ -71,7 +71,7 @@ TEST_F(StatementTest, AnswersEveryCallInEveryState) {
   const struct {
     const char* name;
     std::function<SQLRETURN()> call;
-    const char* answers[7];
+    const char* outcomes[7];
   } functions[] = {
       {"bind",
        [&] { return SQLBindCol(s, 1, SQL_C_SLONG, text, 0, nullptr); },
@@ -148,19 +148,19 @@ TEST_F(StatementTest, AnswersEveryCallInEveryState) {
         return Prepare("2 rows") | SQLExecute(s) | SQLExtendedFetch(s, SQL_FETCH_NEXT, 0, &size, nullptr);
       },
   };
-  for (const auto& [name, call, answers] : functions) {
+  for (const auto& [name, call, outcomes] : functions) {
     for (int state = 0; state < 7; ++state) {
       SCOPED_TRACE(name + std::string(" in S") + std::to_string(state + 1));
       ASSERT_EQ(states[state](), SQL_SUCCESS);
-      EXPECT_EQ(Answer(call()), answers[state]);
+      EXPECT_EQ(GetOutcome(call()), outcomes[state]);
       Close();
-      ExecDirect("syntax");  // back to S1
+      ExecDirect("syntax");  // a syntax error returns the statement to S1
     }
   }
 }
 
 TEST_F(StatementTest, DescribesAndExecutesAPreparedQueryAgain) {
-  // Some queries tell their columns only when they run.
+  // The columns of some queries are known only after execution.
   for (const char* script : {"3 rows", "3 rows late"}) {
     SCOPED_TRACE(script);
     EXPECT_EQ(Prepare(script), SQL_SUCCESS);
@@ -188,13 +188,13 @@ TEST_F(StatementTest, ExecutesEachQueryOnce) {
   EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
   EXPECT_EQ(count, 5);
   EXPECT_EQ(ScriptedExecutor::s_executions, 1);
-  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS) << "again, without closing anything";
+  EXPECT_EQ(SQLExecute(m_statement), SQL_SUCCESS) << "A row count need not be closed before executing again.";
   EXPECT_EQ(ExecDirect("5 changed"), SQL_SUCCESS);
   EXPECT_EQ(ScriptedExecutor::s_executions, 3);
 }
 
-// They belong to the last function that was called on the connection itself.
-TEST_F(StatementTest, LeavesTheDiagnosticsOfTheConnection) {
+// A connection's diagnostics belong to the last function that was called on the connection handle.
+TEST_F(StatementTest, PreservesTheDiagnosticsOfTheConnection) {
   EXPECT_EQ(SQLSetConnectAttr(m_connection, 4711, nullptr, 0), SQL_ERROR);
   EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
   EXPECT_EQ(GetStates(), "HY092");
@@ -213,37 +213,37 @@ TEST_F(StatementTest, MayExecuteAgainWithAnOpenCursor) {
   EXPECT_EQ(Read(), "n: HY010");
 }
 
-// Whatever fails, the statement stays usable, and never remembers half a query.
+// After any failure the statement is usable, and it keeps either the whole prepared query or none.
 TEST_F(StatementTest, SurvivesFailures) {
   const struct {
     const char* prepared;
     const char* direct;
-    const char *answer, *nextExecute;
+    const char *outcome, *nextExecute;
   } cases[] = {
       {"3 rows", "syntax", "42000", "HY010"},           {"3 rows", "failure", "23000", "HY010"},
       {"3 rows", "2 rows broken", "08S01", "HY010"},    {"3 rows", "", "none", "HY010"},
       {"3 rows failure", nullptr, "23000", "23000"},    {"3 rows broken", nullptr, "08S01", "08S01"},
       {"1 changed failure", nullptr, "23000", "23000"},
   };
-  for (const auto& [prepared, direct, answer, nextExecute] : cases) {
+  for (const auto& [prepared, direct, outcome, nextExecute] : cases) {
     SCOPED_TRACE(prepared + std::string("; ") + (direct ? direct : "itself"));
     EXPECT_EQ(Prepare(prepared), SQL_SUCCESS);
-    EXPECT_EQ(Answer(direct ? ExecDirect(direct) : SQLExecute(m_statement)), answer);
-    EXPECT_EQ(Answer(SQLExecute(m_statement)), nextExecute);
+    EXPECT_EQ(GetOutcome(direct ? ExecDirect(direct) : SQLExecute(m_statement)), outcome);
+    EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), nextExecute);
     Close();
     EXPECT_EQ(ExecDirect("2 rows"), SQL_SUCCESS);
     EXPECT_EQ(Read(), "n: 1 2");
     Close();
   }
   EXPECT_EQ(Prepare("3 rows"), SQL_SUCCESS);
-  EXPECT_EQ(Answer(Prepare("syntax")), "42000");
-  EXPECT_EQ(Answer(SQLExecute(m_statement)), "HY010");
-  // An empty text is for the data source to judge.
+  EXPECT_EQ(GetOutcome(Prepare("syntax")), "42000");
+  EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), "HY010");
+  // SQLPrepare passes an empty string on to the data source, but SQLExecDirect rejects it.
   EXPECT_EQ(SQLPrepare(m_statement, Text("3 rows"), 0), SQL_SUCCESS);
-  EXPECT_EQ(Answer(SQLExecDirect(m_statement, Text("3 rows"), 0)), "HY090");
+  EXPECT_EQ(GetOutcome(SQLExecDirect(m_statement, Text("3 rows"), 0)), "HY090");
 }
 
-TEST_F(StatementTest, GoesThroughManyResults) {
+TEST_F(StatementTest, StepsThroughMultipleResults) {
   EXPECT_EQ(ExecDirect("0 changed, 2 rows, 7 changed, 0 rows"), SQL_SUCCESS);
   std::string results;
   SQLLEN count;
@@ -254,7 +254,7 @@ TEST_F(StatementTest, GoesThroughManyResults) {
     results += columns ? " " + Read() : " " + std::to_string(count);
   } while (SQLMoreResults(m_statement) == SQL_SUCCESS);
   EXPECT_EQ(results, " 0 n: 1 2 7 n:");
-  EXPECT_EQ(Answer(SQLRowCount(m_statement, &count)), "HY010");
+  EXPECT_EQ(GetOutcome(SQLRowCount(m_statement, &count)), "HY010");
   EXPECT_EQ(ScriptedExecutor::s_count, 0);
 }
 
@@ -274,7 +274,7 @@ TEST_F(StatementTest, ResolvesTheDefaultCTypeForEachResult) {
   EXPECT_EQ(lengths, (std::vector<SQLLEN>{4, 2, 4, 2}));
 }
 
-TEST_F(StatementTest, TellsOfStatementsThatChangeNothing) {
+TEST_F(StatementTest, ReturnsNoDataIfNoRowsChanged) {
   EXPECT_EQ(ExecDirect("0 changed"), SQL_NO_DATA);
   SQLLEN count = 7;
   EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
@@ -311,17 +311,17 @@ TEST_F(StatementTest, DescribesColumns) {
     EXPECT_EQ(digits, column.digits);
     EXPECT_EQ(nullable, SQL_NULLABLE_UNKNOWN);
   }
-  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 4, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+  EXPECT_EQ(GetOutcome(SQLDescribeCol(m_statement, 4, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
             "01004");
   EXPECT_EQ(length, 9);
-  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 0, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+  EXPECT_EQ(GetOutcome(SQLDescribeCol(m_statement, 0, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
             "07009");
-  EXPECT_EQ(Answer(SQLDescribeCol(m_statement, 5, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
+  EXPECT_EQ(GetOutcome(SQLDescribeCol(m_statement, 5, name, 5, &length, nullptr, nullptr, nullptr, nullptr)),
             "07009");
 
   const struct {
     SQLUSMALLINT column, field;
-    const char* answer;
+    const char* outcome;
     SQLLEN number;
   } attributes[] = {{0, SQL_DESC_COUNT, "OK", 4},
                     {2, SQL_DESC_LENGTH, "OK", 53},
@@ -333,10 +333,10 @@ TEST_F(StatementTest, DescribesColumns) {
                     {1, SQL_DESC_ALLOC_TYPE, "HY091", -7},
                     {1, SQL_DESC_DATA_PTR, "HY091", -7},
                     {1, 9999, "HY091", -7}};
-  for (const auto& [column, field, answer, expected] : attributes) {
+  for (const auto& [column, field, outcome, expected] : attributes) {
     SCOPED_TRACE(field);
     SQLLEN value = -7;
-    EXPECT_EQ(Answer(SQLColAttribute(m_statement, column, field, nullptr, 0, &length, &value)), answer);
+    EXPECT_EQ(GetOutcome(SQLColAttribute(m_statement, column, field, nullptr, 0, &length, &value)), outcome);
     EXPECT_EQ(value, expected);
   }
   EXPECT_EQ(SQLColAttribute(m_statement, 2, SQL_DESC_NAME, name, sizeof name, &length, nullptr), SQL_SUCCESS);
@@ -347,25 +347,25 @@ TEST_F(StatementTest, DescribesColumns) {
 TEST_F(StatementTest, RefusesColumnsThatCannotBeBound) {
   SQLCHAR value[10];
   const auto bind = [&](SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER data) {
-    return Answer(SQLBindCol(m_statement, column, type, data, sizeof value, nullptr));
+    return GetOutcome(SQLBindCol(m_statement, column, type, data, sizeof value, nullptr));
   };
   EXPECT_EQ(bind(0, SQL_C_CHAR, value), "HYC00");
   EXPECT_EQ(bind(1, 4711, value), "HYC00");
-  EXPECT_EQ(bind(1, 4711, nullptr), "OK") << "unbinds";
+  EXPECT_EQ(bind(1, 4711, nullptr), "OK") << "A null buffer unbinds the column, whatever the type.";
   HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().Set(DSI::DSI_CONN_MAX_COLUMNS_IN_SELECT, 3);
   EXPECT_EQ(bind(3, SQL_C_CHAR, value), "OK");
   EXPECT_EQ(bind(4, SQL_C_CHAR, value), "07009");
 }
 
-TEST_F(StatementTest, KeepsAttributesWhereTheyBelong) {
+TEST_F(StatementTest, StoresAndValidatesAttributes) {
   EXPECT_EQ(Get(SQL_ATTR_CURSOR_SENSITIVITY), 0u);
   EXPECT_EQ(Get(SQL_ATTR_CONCURRENCY), SQL_CONCUR_READ_ONLY);
   EXPECT_EQ(Get(SQL_ATTR_ROW_ARRAY_SIZE), 1u);
   const struct {
     SQLINTEGER attribute;
     SQLULEN value;
-    const char* answer;
-    SQLULEN now;
+    const char* outcome;
+    SQLULEN newValue;
   } cases[] = {
       {SQL_ATTR_CURSOR_SENSITIVITY, SQL_INSENSITIVE, "OK", SQL_INSENSITIVE},
       {SQL_ATTR_CURSOR_SENSITIVITY, SQL_UNSPECIFIED, "HY024", SQL_INSENSITIVE},
@@ -379,16 +379,16 @@ TEST_F(StatementTest, KeepsAttributesWhereTheyBelong) {
       {SQL_ATTR_PARAMS_PROCESSED_PTR, 0x123456789A, "OK", 0x123456789A},
       {SQL_ATTR_IMP_ROW_DESC, 1, "HY017", Get(SQL_ATTR_IMP_ROW_DESC)},
   };
-  for (const auto& [attribute, value, answer, now] : cases) {
+  for (const auto& [attribute, value, outcome, newValue] : cases) {
     SCOPED_TRACE(attribute);
-    EXPECT_EQ(Set(attribute, value), answer);
-    EXPECT_EQ(Get(attribute), now);
+    EXPECT_EQ(Set(attribute, value), outcome);
+    EXPECT_EQ(Get(attribute), newValue);
   }
   EXPECT_EQ(Set(SQL_ATTR_ROW_NUMBER, 1), "HY092");
   EXPECT_EQ(Set(9999, 1), "HY092");
 }
 
-TEST_F(StatementTest, FollowsItsConnectionsAttributes) {
+TEST_F(StatementTest, InheritsAttributesFromTheConnection) {
   const auto setOnConnection = [&](SQLINTEGER attribute, SQLULEN value) {
     return SQLSetConnectAttr(m_connection, attribute, reinterpret_cast<SQLPOINTER>(value), 0);
   };
@@ -402,8 +402,8 @@ TEST_F(StatementTest, FollowsItsConnectionsAttributes) {
   }
 }
 
-// The data source allows time-outs from 10 to 100 seconds.
-TEST_F(StatementTest, ForgetsReplacedValuesWithTheCursor) {
+// The data source allows timeouts from 10 to 100 seconds.
+TEST_F(StatementTest, RevertsSubstitutedValuesWhenTheCursorCloses) {
   DSI::IStatement& statement = HandleMap::Lookup<Statement>(m_statement)->GetDSIStatement();
   statement.Set(DSI::DSI_STMT_QUERY_TIMEOUT_MINIMUM, 10);
   statement.Set(DSI::DSI_STMT_QUERY_TIMEOUT_MAXIMUM, 100);
@@ -461,15 +461,15 @@ TEST_F(StatementTest, ClosesOrKeepsItsCursorAfterATransaction) {
     EXPECT_EQ(Prepare("3 rows") | SQLExecute(m_statement) | SQLFetch(m_statement), SQL_SUCCESS);
     EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_ROLLBACK), SQL_SUCCESS);
     EXPECT_EQ(Read(), rows);
-    EXPECT_EQ(Answer(SQLExecute(m_statement)), execute);
+    EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), execute);
     Close();
     SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT);
   }
 }
 
-class Cancelling : public StatementTest {
+class Canceling : public StatementTest {
  protected:
-  // Runs the call and cancels it once `isReached`, from another thread.
+  // Runs `call`, and cancels it from another thread as soon as `isReached` returns true.
   template <class Call>
   std::string CancelWhile(Call&& call, const std::function<bool()>& isReached) {
     std::thread other([&] {
@@ -478,11 +478,11 @@ class Cancelling : public StatementTest {
     });
     const SQLRETURN result = call();
     other.join();
-    return Answer(result);
+    return GetOutcome(result);
   }
 };
 
-TEST_F(Cancelling, EndsWhatRuns) {
+TEST_F(Canceling, EndsARunningExecutionOrFetch) {
   const auto isWaiting = [] { return ScriptedExecutor::s_waiting > 0; };
   EXPECT_EQ(CancelWhile([&] { return ExecDirect("wait"); }, isWaiting), "HY008");
   EXPECT_EQ(Prepare("wait"), SQL_SUCCESS);
@@ -491,14 +491,14 @@ TEST_F(Cancelling, EndsWhatRuns) {
   EXPECT_EQ(ExecDirect("1 rows wait"), SQL_SUCCESS);
   EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
   EXPECT_EQ(CancelWhile([&] { return SQLFetch(m_statement); }, isWaiting), "HY008");
-  EXPECT_EQ(Answer(SQLFetch(m_statement)), "HY008") << "the rows are gone";
+  EXPECT_EQ(GetOutcome(SQLFetch(m_statement)), "HY008") << "Canceling discards the remaining rows.";
   EXPECT_EQ(Close(), SQL_SUCCESS);
   EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
   EXPECT_EQ(Read(), "n: 1 2 3");
 }
 
-// One fetch takes no time, so the cancel hits a call that succeeds.
-TEST_F(Cancelling, EndsAllFetching) {
+// Each fetch is short, so the cancel may hit one that still succeeds. A later fetch must then fail.
+TEST_F(Canceling, EndsALoopOfShortFetches) {
   EXPECT_EQ(ExecDirect("1000000000000 rows"), SQL_SUCCESS);
   std::atomic<bool> isRunning = true;
   std::thread other([&] {
@@ -513,45 +513,45 @@ TEST_F(Cancelling, EndsAllFetching) {
   EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
 }
 
-// The other statement keeps the connection busy, so this one hasn't even begun.
-TEST_F(Cancelling, EndsWhatStillWaits) {
+// Another statement holds the execution lock, so this execution is canceled before it starts.
+TEST_F(Canceling, EndsTheWaitForTheExecutionLock) {
   const SQLHANDLE other = Allocate(SQL_HANDLE_STMT, m_connection);
   std::thread busy([&] { SQLExecDirect(other, Text("wait"), SQL_NTS); });
   while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
   ScriptedExecutor::s_executions = 0;
   const auto statement = HandleMap::Lookup<Statement>(m_statement);
-  std::thread canceller([&] {
+  std::thread canceler([&] {
     while (!statement->CancelRunningCall()) std::this_thread::yield();
   });
-  EXPECT_EQ(Answer(ExecDirect("1 changed")), "HY008");  // while the other query goes on
+  EXPECT_EQ(GetOutcome(ExecDirect("1 changed")), "HY008");  // the other query is still running
   EXPECT_EQ(ScriptedExecutor::s_executions, 0);
   EXPECT_EQ(SQLCancel(other), SQL_SUCCESS);
-  canceller.join();
+  canceler.join();
   busy.join();
   EXPECT_EQ(ExecDirect("1 changed"), SQL_SUCCESS);
 }
 
-TEST_F(Cancelling, ComesWithTheFreeingOfTheConnection) {
+TEST_F(Canceling, HappensWhenTheConnectionIsFreed) {
   std::thread other([&] { EXPECT_EQ(ExecDirect("wait"), SQL_ERROR); });
   while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
-  const auto start = std::chrono::steady_clock::now();
+  const auto start = std::chrono::steady_clock::newValue();
   EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, m_connection), SQL_SUCCESS);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_LT(std::chrono::steady_clock::newValue() - start, std::chrono::seconds(10));
   other.join();
 }
 
-TEST_F(Cancelling, WithoutACallClosesTheCursorInODBC2Only) {
+TEST_F(Canceling, ClosesAnIdleCursorOnlyInODBC2) {
   EXPECT_EQ(ExecDirect("3 rows"), SQL_SUCCESS);
   EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
   EXPECT_EQ(SQLCancel(m_statement), SQL_SUCCESS);
   EXPECT_EQ(Read(), "n: 2 3");
   HandleMap::Lookup<Statement>(m_statement)->GetDiagManager().SetODBCVersion(SQL_OV_ODBC2);
-  EXPECT_EQ(Answer(SQLCancel(m_statement)), "01S05");
-  EXPECT_EQ(Answer(SQLFetch(m_statement)), "S1010");
+  EXPECT_EQ(GetOutcome(SQLCancel(m_statement)), "01S05");
+  EXPECT_EQ(GetOutcome(SQLFetch(m_statement)), "S1010");
 }
 
-// Threads work on statements of a shared connection, and on each other's too.
-TEST_F(Cancelling, AndEverythingElseByManyThreads) {
+// Threads use their own and shared statements of one connection at the same time.
+TEST_F(Canceling, IsSafeAmongConcurrentCalls) {
   ASSERT_EQ(SQLSetConnectAttr(m_connection, SQL_ATTR_AUTOCOMMIT, nullptr, 0), SQL_SUCCESS);
   std::vector<SQLHANDLE> statements;
   for (int i = 0; i < 8; ++i) statements.push_back(Allocate(SQL_HANDLE_STMT, m_connection));
@@ -584,8 +584,8 @@ TEST_F(Cancelling, AndEverythingElseByManyThreads) {
   EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), SQL_SUCCESS);
 }
 
-// A program that hosts the driver can hold its threads at each of these.
-TEST_F(StatementTest, TellsTheStepsOfAQuery) {
+// A program that hosts the driver can pause a thread at each of these steps.
+TEST_F(StatementTest, ReportsTheStepsOfAQuery) {
   WatchedThread watched;
   std::thread thread([&] {
     watched.Attach();

@@ -11,7 +11,8 @@ namespace {
 
 SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
 
-// One thread executes a query that doesn't end, and another one waits for the first row of a fetch.
+// Blocks two threads on one connection: one executes a query that never ends, and the other waits for the
+// first row of a fetch. The tests check that other calls do not wait for them.
 class Waiting : public ConnectionFixture {
  protected:
   Waiting() {
@@ -30,7 +31,7 @@ class Waiting : public ConnectionFixture {
   }
   ~Waiting() override { SQLDisconnect(m_connection); }
 
-  void End() {
+  void Unblock() {
     ScriptedExecutor::s_isHeld = false;
     ScriptedExecutor::s_isHeld.notify_all();
     EXPECT_EQ(SQLCancel(m_executing), SQL_SUCCESS);
@@ -43,7 +44,7 @@ class Waiting : public ConnectionFixture {
   std::vector<std::thread> m_threads;
 };
 
-TEST_F(Waiting, IsForThoseWhoNeedTheQuery) {
+TEST_F(Waiting, IsNotNeededByUnrelatedCalls) {
   SQLCHAR text[100];
   SQLUSMALLINT isSupported;
   SQLULEN number = 0;
@@ -68,8 +69,8 @@ TEST_F(Waiting, IsForThoseWhoNeedTheQuery) {
          return SQLAllocHandle(SQL_HANDLE_STMT, m_connection, &statement);
        }},
       {"SQLFetch", [&] { return SQLFetch(m_idle); }},
-      {"freeing a descriptor that nobody uses", [&] { return SQLFreeHandle(SQL_HANDLE_DESC, unused); }},
-      {"using the descriptor, too",
+      {"freeing an unused descriptor", [&] { return SQLFreeHandle(SQL_HANDLE_DESC, unused); }},
+      {"sharing the descriptor of the fetch",
        [&] { return SQLSetStmtAttr(m_idle, SQL_ATTR_APP_ROW_DESC, m_descriptor, 0); }},
       {"SQLGetDescField",
        [&] { return SQLGetDescField(m_descriptor, 1, SQL_DESC_CONCISE_TYPE, &type, 0, nullptr); }},
@@ -84,29 +85,29 @@ TEST_F(Waiting, IsForThoseWhoNeedTheQuery) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << name;
     EXPECT_EQ(ScriptedExecutor::s_waiting, 2) << name;
   }
-  End();
+  Unblock();
   EXPECT_EQ(m_fetched, SQL_SUCCESS);
-  EXPECT_EQ(m_buffer[0] + m_buffer[1], 0) << "Who frees a descriptor may free its buffers.";
+  EXPECT_EQ(m_buffer[0] + m_buffer[1], 0) << "The fetch must not write to the buffers of a freed descriptor.";
 }
 
-TEST_F(Waiting, EndsForTheCanceledCallOnly) {
-  std::atomic<bool> isOver = false;
+TEST_F(Waiting, IsUnaffectedByCancelingAnotherStatement) {
+  std::atomic<bool> isDone = false;
   m_threads.emplace_back([&] {
     SQLSMALLINT count;
-    while (!isOver) SQLNumResultCols(m_idle, &count);
+    while (!isDone) SQLNumResultCols(m_idle, &count);
   });
   for (int i = 0; i < 1000; ++i) EXPECT_EQ(SQLCancel(m_idle), SQL_SUCCESS);
-  isOver = true;
+  isDone = true;
   for (int i = 0; i < 3; ++i) EXPECT_EQ(SQLFetch(m_idle), SQL_SUCCESS);
   EXPECT_EQ(ScriptedExecutor::s_waiting, 2);
-  End();
+  Unblock();
   EXPECT_EQ(m_fetched, SQL_SUCCESS);
   EXPECT_EQ(m_executed, SQL_ERROR);
   EXPECT_EQ(m_buffer[0], 1);
 }
 
-// Freeing an environment waits for its connections to end.
-TEST_F(Waiting, IsNotForCallsWithUnknownHandles) {
+// Another thread is blocked in freeing an environment, and holds the lifecycle lock meanwhile.
+TEST_F(Waiting, IsNotNeededToRejectAnInvalidHandle) {
   static std::atomic<int> s_step;
   s_step = 0;
   DSI::TestEnvironment::s_createConnection = [](DSI::IEnvironment& environment) {
@@ -129,7 +130,7 @@ TEST_F(Waiting, IsNotForCallsWithUnknownHandles) {
   EXPECT_EQ(s_step, 1);
   s_step = 2;
   s_step.notify_all();
-  End();
+  Unblock();
 }
 
 }  // namespace
