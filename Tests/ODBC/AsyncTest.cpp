@@ -151,7 +151,7 @@ TEST_F(AsyncTest, RefusesOtherFunctionsWithoutWaiting) {
   StartAndConnect();
 }
 
-TEST_F(AsyncTest, CanBeCanceledBeforeTheExecutionStarts) {
+TEST_F(AsyncTest, CanBeCanceledUntilTheExecutionIsComplete) {
   for (int step = 0; step < 3; ++step) {
     SCOPED_TRACE(step);
     const int executions = ScriptedExecutor::s_executions;

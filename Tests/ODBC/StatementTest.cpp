@@ -534,9 +534,9 @@ TEST_F(Canceling, EndsTheWaitForTheExecutionLock) {
 TEST_F(Canceling, HappensWhenTheConnectionIsFreed) {
   std::thread other([&] { EXPECT_EQ(ExecDirect("wait"), SQL_ERROR); });
   while (ScriptedExecutor::s_waiting == 0) std::this_thread::yield();
-  const auto start = std::chrono::steady_clock::newValue();
+  const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, m_connection), SQL_SUCCESS);
-  EXPECT_LT(std::chrono::steady_clock::newValue() - start, std::chrono::seconds(10));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   other.join();
 }
 

@@ -12,7 +12,7 @@ struct StatementAttributeInfo {
   enum class Location {
     Stored,    // in StatementAttributes
     Property,  // in a property of the data source's statement
-    Handle,    // nowhere: the value is the handle of one of the statement's descriptors
+    Handle,    // in one of the statement's descriptors, as its handle
     // In a header field of a descriptor. Each value is the attribute that returns that descriptor's handle.
     AppRowDesc = SQL_ATTR_APP_ROW_DESC,
     AppParamDesc = SQL_ATTR_APP_PARAM_DESC,

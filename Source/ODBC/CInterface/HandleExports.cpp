@@ -1,5 +1,5 @@
-// The exported functions that allocate and free handles, read their diagnostics, or take several handles or
-// several types of handle.
+// The exported functions that allocate and free handles or read their diagnostics, and SQLEndTran and
+// SQLCopyDesc, which do not work on a single handle of a fixed type.
 
 #include "DSI/Client/DSIMessageSource.h"
 #include "ODBC/Descriptor/Descriptor.h"

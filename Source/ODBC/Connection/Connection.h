@@ -118,7 +118,8 @@ class Connection : public HandleObject, public TaskHost {
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
   void CheckAttributeCanBeSet(SQLINTEGER attribute) const;
   // Prepares for a change of SQL_ATTR_AUTOCOMMIT: turning it on commits the open transaction. Returns false
-  // if the request is to succeed without effect. Throws HYC00 if it needs transactions and there are none.
+  // if the request is to succeed without effect. Throws HYC00 if auto-commit is turned off although the data
+  // source supports no transactions.
   bool PrepareAutoCommit(SQLUINTEGER value);
 
   const std::shared_ptr<Environment> m_environment;

@@ -117,7 +117,7 @@ void ConnectionAttributes::SetForStatements(SQLINTEGER attribute, AttributeData 
   const std::uint64_t value = data.GetUIntNativeValue();
   const auto oldData = GetODBCAttribute(attribute);
   store(std::move(data));  // stored first, so that a statement being allocated right now inherits it
-  std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // with their old values
+  std::vector<std::pair<std::shared_ptr<Statement>, std::uint64_t>> changed;  // for undoing the change
   try {
     for (const auto& statement : m_connection.GetStatements())
       changed.emplace_back(statement, statement->ReplaceAttribute(attribute, value));

@@ -48,7 +48,7 @@ class ConnectionTransactionManager : public DSI::ITransactionStateListener {
   std::atomic<bool> m_isInTransaction = false;
   std::atomic<bool> m_isSuspended = false;
   static constexpr SQLSMALLINT kNone = -1;
-  // SQL_COMMIT or SQL_ROLLBACK, until the statements are notified.
+  // How the last transaction ended (SQL_COMMIT or SQL_ROLLBACK), until the statements have been notified.
   std::atomic<SQLSMALLINT> m_pendingEnd = kNone;
 };
 

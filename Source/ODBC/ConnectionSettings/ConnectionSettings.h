@@ -60,7 +60,8 @@ class ConnectionSettings {
   kovra_wstring CompareRequestResponseMaps(const DSI::DSIConnSettingRequestMap& settings,
                                            const DSI::DSIConnSettingResponseMap& response) const;
 
-  // `function` is the function name of the log record. The value of a secret is replaced by `mask`.
+  // These functions write to the connection's log, with `function` as the function name of the record. The
+  // value of a secret setting is replaced by `mask`.
   void Log(const char* function, const std::string& message, LogLevel level = LogLevel::Info) const;
   void LogSettings(const char* function, const std::string& origin,
                    const DSI::DSIConnSettingRequestMap& settings, const char* mask = "***") const;

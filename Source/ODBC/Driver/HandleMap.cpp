@@ -106,7 +106,7 @@ void Register(const std::shared_ptr<HandleObject>& object) {
 }
 
 void Unregister(SQLHANDLE handle) {
-  // Declared before the lock, so that it is never destroyed under the lock.
+  // Declared before the lock, so that the object is never destroyed under the lock.
   std::shared_ptr<HandleObject> object;
   Shard& shard = GetShard(handle);
   const std::lock_guard lock(shard.lock);

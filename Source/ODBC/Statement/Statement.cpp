@@ -36,7 +36,8 @@ bool IsCursorAttribute(SQLINTEGER attribute) {
 }
 
 // Counts the question marks outside of literals, quoted identifiers and comments. Only the data source knows
-// its syntax, so every common form of quoting is skipped: a count that is too low is the safe error.
+// its syntax, so every common form of quoting is skipped. A count that is too low is harmless, whereas one
+// that is too high would make the caller read a stale binding.
 std::uint16_t CountParameterMarkers(std::u16string_view sql) {
   struct Delimiters {
     std::u16string_view begin, end;
@@ -448,7 +449,8 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 
 // Rows
 
-// Applications call SQLFetch for every row and SQLGetData for every value, so all that they call is inlined.
+// Applications call SQLFetch for every row and SQLGetData for every value, so the wrappers are inlined into
+// both.
 [[gnu::flatten]] SQLRETURN Statement::SQLFetch() {
   return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }

@@ -74,7 +74,7 @@ class Statement : public HandleObject, public TaskHost {
   SQLRETURN ExecuteCatalogFunction(DSI::CatalogFunction function, const std::vector<Variant>& arguments);
 
   // The connection calls the next six functions at any time and from any thread. It may hold the connection
-  // lock, so they must not take that lock.
+  // lock at that time, so these functions must not take it.
 
   // Cancels the running call and waits for it, then discards the query and its results. Later calls return
   // SQL_INVALID_HANDLE. Called when the handle is being freed.
@@ -102,7 +102,8 @@ class Statement : public HandleObject, public TaskHost {
     if (HasPendingTask()) m_cancellation.Cancel();
   }
 
-  // Returns true if SQLExecDirect (with `text`) or SQLExecute (without) would return SQL_NEED_DATA now.
+  // Returns true if SQLExecDirect of `text`, or SQLExecute, would return SQL_NEED_DATA with the current
+  // bindings.
   bool WillNeedData(const kovra_wstring& text);
   bool WillNeedData();
 

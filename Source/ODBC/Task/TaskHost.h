@@ -60,7 +60,7 @@ class TaskHost {
   void RefuseTasks();
 
  private:
-  std::mutex m_callLock;                       // the call lock
+  std::mutex m_callLock;
   std::unique_ptr<PendingTask> m_pendingTask;  // guarded by m_callLock
   std::atomic<bool> m_hasPendingTask = false;
   std::atomic<bool> m_isAsyncEnabled = false;

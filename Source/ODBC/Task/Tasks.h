@@ -30,8 +30,9 @@ struct Task {
   }
 };
 
-// The task of SQLExecute and SQLExecDirect. It runs synchronously if it will return SQL_NEED_DATA. Otherwise,
-// once a later SQLExecDirect has failed, unixODBC would return HY010 for almost every call.
+// The task of SQLExecute and SQLExecDirect. It runs synchronously if it will return SQL_NEED_DATA. After an
+// asynchronous SQL_NEED_DATA, the next SQLExecDirect that fails would make unixODBC return HY010 for almost
+// every call.
 template <auto kOperation>
 struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
   template <class... Arguments>
@@ -79,8 +80,8 @@ using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;
 using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;
-using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // if it ends with SQL_NO_DATA or an error
-using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // if it ends with an error
+using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // only after SQL_NO_DATA or an error
+using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // only after an error
 // After one of these four, unixODBC would fail a later execution with 24000: either the next one, or the one
 // that follows the next failure.
 using SQLParamDataTask = Task<&Statement::SQLParamData>;
