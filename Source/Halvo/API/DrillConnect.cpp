@@ -1,18 +1,15 @@
 #include "Halvo/API/DrillConnect.h"
 
-#include <algorithm>
 #include <ctime>
 #include <mutex>
 #include <optional>
 
 #include "DSI/Client/DSILog.h"
+#include "Halvo/API/ClientErrorCode.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
-#include "Support/Exceptions/SupportExceptions.h"
-#include "Support/NumberConverter.h"
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
-#include "Support/StringUtils.h"
 #include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
 
@@ -20,7 +17,6 @@ namespace Kovra::Halvo {
 namespace {
 
 using DriverSupport::TlsVersion;
-using Support::DiagState;
 using Support::LogLevel;
 
 template <class... Arguments>
@@ -89,43 +85,40 @@ Drill::ClientConfiguration ConfigureDrillClient(const HVConnectionSettings& sett
   return Drill::DrillClientConfig::get();
 }
 
-[[noreturn]] void Throw(DiagState state, const char16_t* key, Support::MessageParameters parameters = {}) {
-  KOVRA_THROW(HVException(state, key, std::move(parameters)));
+[[noreturn]] void Throw(const HVError& error, Support::MessageParameters parameters = {}) {
+  KOVRA_THROW(HVException(error, std::move(parameters)));
 }
 
-struct TlsFailure {
-  std::int32_t code;
-  const char16_t* key;
-};
-constexpr TlsFailure kTlsFailures[] = {
-    {30007, u"DSCurlRecvError"},
-    {30022, u"DSCaCertsFileLoadError"},
-    {30027, u"DSServerHostAndCnSubjectMismatch"},
-    {30028, u"DSSslNoCaError"},
-};
-
-// Throws a text of our own for the TLS failures that the library numbers: "[30028] ...".
-void StandardizeSSLError(std::string text, const HVConnectionSettings& settings, Support::ILogger& log) {
-  text = Support::StringUtils::TrimLeft(text);
-  const std::size_t end = text.find(']');
-  if (!text.starts_with('[') || end == text.npos) return;
-  std::int32_t code = 0;
-  try {
-    code = Support::NumberConverter::ConvertStringToInteger<std::int32_t>(text.substr(1, end - 1), true);
-  } catch (const Support::NumberConversionException&) {
+// Throws the driver's own error if the client library's message has the code of a TLS failure. Returns for
+// any other message.
+void StandardizeSSLError(const std::string& message, const HVConnectionSettings& settings,
+                         Support::ILogger& log) {
+  const ClientErrorCode code = ParseClientErrorCode(message);
+  if (code == ClientErrorCode::None) return;
+  if (code == ClientErrorCode::Malformed)
     return Log(log, LogLevel::Error, "Drill error code parsing failed, server error message was : %s",
-               text.c_str());
+               message.c_str());
+  Log(log, LogLevel::Info, "Error Code returned by Drill is %d (Full Error Msg: %s).", static_cast<int>(code),
+      message.c_str());
+  switch (code) {
+    case ClientErrorCode::TlsConnectionLost:
+      Throw(HVErrors::kTlsConnectionLost);
+    case ClientErrorCode::TrustedCertsUnreadable:
+      Throw(HVErrors::kTrustedCertsUnreadable);
+    case ClientErrorCode::CertificateHostMismatch:
+      Throw(HVErrors::kCertificateHostMismatch);
+    case ClientErrorCode::CertificateNotTrusted:
+      Throw(HVErrors::kCertificateNotTrusted);
+    case ClientErrorCode::NoCommonTlsVersion:
+      if (settings.useExactTlsProtocolVersion)
+        Throw(HVErrors::kTlsProtocolRejected,
+              {Support::Utf8ToWString(settings.tlsProtocol.empty() ? "tlsv12" : settings.tlsProtocol)});
+      [[fallthrough]];
+    case ClientErrorCode::TlsVersionTooLow:
+      DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls, Support::COMPONENT_PRODUCT);
+    default:
+      return;
   }
-  Log(log, LogLevel::Info, "Error Code returned by Drill is %d (Full Error Msg: %s).", code, text.c_str());
-  if (code == 30026 && settings.useExactTlsProtocolVersion) {
-    const std::string& protocol = settings.tlsProtocol;
-    Throw(Support::DIAG_08S01, u"HVSSLGenericFailure",
-          {Support::Utf8ToWString(protocol.empty() ? "tlsv12" : protocol)});
-  }
-  if (code == 30026 || code == 30029)
-    DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls, Support::COMPONENT_PRODUCT);
-  const TlsFailure* failure = std::ranges::find(kTlsFailures, code, &TlsFailure::code);
-  if (failure != std::end(kTlsFailures)) Throw(Support::DIAG_08S01, failure->key);
 }
 
 std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionSettings& settings) {
@@ -142,29 +135,26 @@ std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionS
   const Support::kovra_wstring address = Support::Utf8ToWString(server);
   switch (status) {
     case Drill::ConnectionStatus::Failure:
-      Throw(Support::DIAG_08S01, u"HVClientConnectionFailure", {address, text});
+      Throw(HVErrors::kServerUnreachable, {address, text});
     case Drill::ConnectionStatus::HandshakeFailure:
-      Throw(Support::DIAG_08S01, u"HVClientHandshakeFailure", {address, text});
+      Throw(HVErrors::kHandshakeFailed, {address, text});
     case Drill::ConnectionStatus::ZooKeeperFailure:
-      Throw(Support::DIAG_08S01, u"HVClientZookeeperFailure", {address, text});
+      Throw(HVErrors::kZooKeeperFailed, {address, text});
     case Drill::ConnectionStatus::HandshakeTimeout:
-      Throw(Support::DIAG_HYT00, u"HVClientHandshakeTimeout",
-            {address, std::to_string(settings.handshakeTimeout), text});
+      Throw(HVErrors::kHandshakeTimeout, {address, std::to_string(settings.handshakeTimeout), text});
     case Drill::ConnectionStatus::HostNotFound:
-      Throw(Support::DIAG_08S01, u"HVClientHostnameResolutionFailure",
-            {Support::Utf8ToWString(GetUnknownHost(client, settings)), text});
+      Throw(HVErrors::kHostNotFound, {Support::Utf8ToWString(GetUnknownHost(client, settings)), text});
     case Drill::ConnectionStatus::AuthenticationFailure:
       // The server refuses a delegation with the same answer as wrong credentials.
       if (!settings.delegationUid.empty())
-        Throw(Support::DIAG_28000, u"HVClientDelegationFailure",
-              {Support::Utf8ToWString(settings.delegationUid), text});
-      Throw(Support::DIAG_28000, u"HVClientAuthenticationFailure", {text});
+        Throw(HVErrors::kDelegationFailed, {Support::Utf8ToWString(settings.delegationUid), text});
+      Throw(HVErrors::kAuthenticationFailed, {text});
     case Drill::ConnectionStatus::BadRpcVersion:
-      Throw(Support::DIAG_08S01, u"HVClientBadRPCVersion", {text});
+      Throw(HVErrors::kBadRpcVersion, {text});
     case Drill::ConnectionStatus::InvalidProperty:
-      Throw(Support::DIAG_GENERAL_ERROR, u"HVClientInvalidSetting", {text});
+      Throw(HVErrors::kInvalidSetting, {text});
     default:
-      Throw(Support::DIAG_08S01, u"HVConnectionErrorGen");
+      Throw(HVErrors::kUnknownConnectFailure);
   }
 }
 

@@ -93,7 +93,7 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
     const auto catalogs = Ask<std::vector<Drill::meta::CatalogMetadata>>(
         stop, [this](auto... end) { m_metadata->getCatalogs("%", end...); });
     if (stop.stop_requested())
-      KOVRA_THROW(HVException(Support::DIAG_HY008, u"HVQueryCancel", {u"Reading the names of catalogs"}));
+      KOVRA_THROW(HVException(HVErrors::kQueryCanceled, {u"Reading the names of catalogs"}));
     if (catalogs) {
       for (const auto& catalog : *catalogs) names.push_back(Support::Utf8ToWString(catalog.catalogName));
     } else {

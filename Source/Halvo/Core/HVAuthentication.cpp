@@ -40,7 +40,8 @@ AuthenticationType ParseAuthenticationType(const Support::kovra_wstring& name) {
   const bool isExpected =
       method != std::end(kMethods) && method->type == AuthenticationType::QorvSasl &&
       Support::kovra_wstring(DriverSupport::DSProductHelper::GetVendorName()).IsEqual(u"Qorv", false);
-  KOVRA_THROW(HVException(isExpected ? u"HVQorvSaslNotSupported" : u"HVUnknownAuthMech", {name}));
+  KOVRA_THROW(HVException(isExpected ? HVErrors::kQorvSaslNotSupported : HVErrors::kUnknownAuthenticationType,
+                          {name}));
 }
 
 const char* GetAuthenticationTypeName(AuthenticationType type) {
@@ -72,7 +73,7 @@ std::string GetSaslPluginPath(bool useOnlySspi) {
     choice->path = folder + (choice->usesGssapi ? "saslGSSAPI" : "saslSSPI") + ':' + folder + "sasl2";
     if (HVUtils::IsQorvSaslAuthSupported()) choice->path += ':' + folder + "saslQORVSASL";
   } else if (useOnlySspi && choice->usesGssapi) {
-    KOVRA_THROW(HVException(Support::DIAG_28000, u"HVAuthKerberosPlugin", {u"GSSAPI"}));
+    KOVRA_THROW(HVException(HVErrors::kKerberosPluginConflict, {u"GSSAPI"}));
   }
   return choice->path;
 }

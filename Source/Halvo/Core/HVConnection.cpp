@@ -101,7 +101,7 @@ void HVConnection::Log(const char* format, const Arguments&... arguments) const 
 void HVConnection::CheckTls() {
   if (!m_settings.isTlsEnabled || HVUtils::IsSslSupported()) return;
   m_settings.isTlsEnabled = false;
-  PostWarning(HVException(Support::DIAG_01000, u"HVSslNotSupported"));
+  PostWarning(HVException(HVErrors::kTlsNotSupported));
 }
 
 void HVConnection::CheckDisplayTimezone() {
@@ -109,7 +109,7 @@ void HVConnection::CheckDisplayTimezone() {
   const kovra_wstring given = Support::Utf8ToWString(timezone);
   const bool isUtc = given.IsEqual(u"utc", false);
   if (!isUtc && !given.IsEqual(u"local", false)) {
-    PostWarning(HVException(u"HVInvalidTimestampTZDisplayTimezone", {given}));
+    PostWarning(HVException(HVErrors::kInvalidTimezone, {given}));
   }
   timezone = isUtc ? "utc" : "local";
 }
@@ -125,10 +125,8 @@ bool HVConnection::PromptDialog(const DSI::DSIConnSettingResponseMap& response,
       if (setting.kind == DSI::DSIConnSetting::Kind::Required)
         missing += (missing.IsNull() ? u"" : u", ") + key;
     }
-    if (missing.IsNull())
-      KOVRA_THROW(HVException(Support::DIAG_IM008, u"HVNoWindow", {Support::Utf8ToWString(reason)}));
-    KOVRA_THROW(HVException(Support::DIAG_IM008, u"HVNoWindowForSettings",
-                            {Support::Utf8ToWString(reason), missing}));
+    if (missing.IsNull()) KOVRA_THROW(HVException(HVErrors::kNoWindow, {Support::Utf8ToWString(reason)}));
+    KOVRA_THROW(HVException(HVErrors::kNoWindowForSettings, {Support::Utf8ToWString(reason), missing}));
   }
   DSNConfiguration configuration({}, *m_log);
   configuration.LoadConnectionSettings(settings);

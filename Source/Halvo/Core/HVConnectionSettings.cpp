@@ -421,7 +421,7 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
     if (need == Need::Required) {
       if (!value) DSIConnection::GetRequiredSetting(setting.key, given);  // throws
       if (setting.emptyError && value->GetWStringValue().IsEmpty())
-        KOVRA_THROW(HVException(u"HVConnectionError", {setting.emptyError}));
+        KOVRA_THROW(HVException(HVErrors::kEmptySetting, {setting.emptyError}));
     }
     TakeOver(setting, need, value, settings);
   }

@@ -1,17 +1,17 @@
 #pragma once
 
+#include "Halvo/Core/HVErrors.h"
 #include "Support/Exceptions/ErrorException.h"
 
 namespace Kovra::Halvo {
 
-// What this product reports: errors when thrown, warnings when posted. The texts are in HVMessages.xml.
+// One of HVErrors with the parameters of its message. It is an error when it is thrown, and a warning when it
+// is passed to PostWarning.
 class HVException : public Support::ErrorException {
  public:
-  explicit HVException(Support::kovra_wstring key, Support::MessageParameters parameters = {})
-      : HVException(Support::DIAG_GENERAL_ERROR, std::move(key), std::move(parameters)) {}
-  HVException(Support::DiagState state, Support::kovra_wstring key,
-              Support::MessageParameters parameters = {}, std::int32_t column = kUnknown)
-      : ErrorException(state, Support::COMPONENT_PRODUCT, std::move(key), std::move(parameters), kUnknown,
+  explicit HVException(const HVError& error, Support::MessageParameters parameters = {},
+                       std::int32_t column = kUnknown)
+      : ErrorException(error.state, Support::COMPONENT_PRODUCT, error.key, std::move(parameters), kUnknown,
                        column) {}
 };
 

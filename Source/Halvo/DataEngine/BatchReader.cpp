@@ -13,8 +13,8 @@
 namespace Kovra::Halvo {
 namespace {
 
-void PostWarning(HVStatement& statement, const char16_t* key, const std::string& text) {
-  statement.PostWarning(HVException(key, {Support::Utf8ToWString(text)}));
+void PostWarning(HVStatement& statement, const HVError& warning, const std::string& text) {
+  statement.PostWarning(HVException(warning, {Support::Utf8ToWString(text)}));
 }
 
 // Throws unless the field has a value of the right width for every row.
@@ -22,8 +22,8 @@ void CheckField(const Drill::RecordBatch& batch, std::size_t field) {
   const Drill::ValueVector& vector = batch.getVector(field);
   if (vector.size() != batch.getNumRecords() ||
       vector.getWidth() != Drill::GetValueWidth(batch.getFieldMetadata(field).minorType)) {
-    KOVRA_THROW(
-        HVException(u"HVQueryMiscFailure", {u"The server sent a damaged column; execute the query again."}));
+    KOVRA_THROW(HVException(HVErrors::kOtherQueryFailure,
+                            {u"The server sent a damaged column; execute the query again."}));
   }
 }
 
@@ -57,12 +57,12 @@ void BatchReader::SetColumns(ResultColumns columns) {
 void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
   if (!HasSameFields(batch)) MapFields(batch);
   if (m_hasLateFields) {
-    PostWarning(m_statement, u"HVSchemaChanged",
+    PostWarning(m_statement, HVErrors::kSchemaChanged,
                 "Late-appearing columns were not returned in this result set. Please create a view and/or "
                 "resubmit your query.");
   }
   if (m_hasLostFields) {
-    PostWarning(m_statement, u"HVSchemaChanged",
+    PostWarning(m_statement, HVErrors::kSchemaChanged,
                 "Column count mismatch due to late-disappearing columns. Please create a view and/or "
                 "resubmit your query.");
   }
@@ -144,7 +144,7 @@ std::size_t BatchReader::GetMaxLength(std::uint16_t column) const {
 std::size_t BatchReader::WarnOfTruncations(std::size_t row) const {
   auto next = std::ranges::lower_bound(m_truncations, row, {}, &Truncation::row);
   for (; next != m_truncations.end() && next->row == row; ++next) {
-    m_statement.PostWarning(HVException(Support::DIAG_01004, u"HVValueCut",
+    m_statement.PostWarning(HVException(HVErrors::kValueTruncated,
                                         {std::to_string(GetMaxLength(next->column))}, next->column + 1));
   }
   return next == m_truncations.end() ? SIZE_MAX : next->row;
@@ -154,13 +154,13 @@ void BatchReader::WarnOfUnsupportedColumn(std::uint16_t column, bool isRepeated,
                                           Drill::MinorType type) const {
   const DSI::DSIColumnMetadata& description = m_columns->GetColumn(column).GetColumnMetadata();
   const char* const mode = isRepeated ? "REPEATED" : description.nullable ? "OPTIONAL" : "REQUIRED";
-  PostWarning(m_statement, u"HVUnsupportedDataTypes",
+  PostWarning(m_statement, HVErrors::kUnsupportedType,
               "Column " + std::to_string(column + 1) + " " + description.name.GetAsUtf8() +
                   ": [Data Mode = " + mode + ", Minor Types = " + std::string(GetDrillType(type).name) + "]");
 }
 
 void BatchReader::WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const {
-  PostWarning(m_statement, u"HVSchemaChanged",
+  PostWarning(m_statement, HVErrors::kSchemaChanged,
               "Column " + std::to_string(column + 1) + " " + field.name + " changed its type to " +
                   std::string(GetDrillType(field.minorType).name) +
                   ", so its values are NULL unless the first type holds them exactly; cast it in the query.");

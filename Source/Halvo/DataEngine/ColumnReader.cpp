@@ -21,12 +21,8 @@ constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 constexpr std::size_t kMaxDayDigits = 9;
 
 // Drill's types have wider ranges than ODBC's.
-[[noreturn]] void ThrowDatetimeOverflow() {
-  KOVRA_THROW(HVException(Support::DIAG_22008, u"HVDatetimeOverflow"));
-}
-[[noreturn]] void ThrowIntervalOverflow() {
-  KOVRA_THROW(HVException(Support::DIAG_22015, u"HVIntervalOverflow"));
-}
+[[noreturn]] void ThrowDatetimeOverflow() { KOVRA_THROW(HVException(HVErrors::kDatetimeOverflow)); }
+[[noreturn]] void ThrowIntervalOverflow() { KOVRA_THROW(HVException(HVErrors::kIntervalOverflow)); }
 
 // Throws 22008 for a moment of a year that ODBC doesn't have.
 std::int64_t CheckYear(std::int64_t epochMilliseconds) {

@@ -71,7 +71,7 @@ void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::sto
   } catch (const Support::ErrorException& error) {
     const bool isQueryTimeout = timeout.count() > 0 && std::chrono::steady_clock::now() - start >= timeout;
     const bool hasServerGivenUp = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
-    if (!IsRefusal(error) && !hasServerGivenUp) throw;
+    if (!IsQueryRejected(error) && !hasServerGivenUp) throw;
     if (purpose != Purpose::Prepare || result.GetKind() == StatementKind::Other) return;
     if (result.GetKind() != StatementKind::Query || !IsValidQuery(result.GetSql(), stop)) throw;
   }
@@ -85,7 +85,7 @@ bool HVDataEngine::IsValidQuery(const kovra_wstring& sql, const std::stop_token&
       CreateResult(sql)->LearnColumns(explain + sql, stop);
       return true;
     } catch (const Support::ErrorException& error) {
-      if (!IsRefusal(error)) throw;
+      if (!IsQueryRejected(error)) throw;
     }
   }
   return false;

@@ -1,8 +1,6 @@
 #include "Halvo/DataEngine/QueryError.h"
 
-#include <algorithm>
-#include <string_view>
-
+#include "Halvo/API/ClientErrorCode.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Tools/Trace.h"
@@ -10,57 +8,49 @@
 namespace Kovra::Halvo {
 namespace {
 
-struct Failure {
-  Drill::status_t status;
-  Support::DiagState state;
-  const char16_t* key;
-};
-
-constexpr Failure kFailures[] = {
-    {Drill::QRY_CANCELED, Support::DIAG_HY008, u"HVQueryCancel"},
-    {Drill::QRY_TIMEOUT, Support::DIAG_HYT00, u"HVQueryTimeout"},
-    {Drill::QRY_COMM_ERROR, Support::DIAG_08S01, u"HVCommError"},
-    {Drill::QRY_CLIENT_OUTOFMEM, Support::DIAG_HY001, u"HVClientOutOfMem"},
-};
-
-constexpr std::string_view kCommunicationErrors[] = {"30001", "30002", "30003", "30004", "30005",
-                                                     "30007", "30008", "30009", "30014", "30015",
-                                                     "30018", "30019", "30022", "30028"};
-
-Failure FindFailure(Drill::status_t status, const char16_t* failureKey) {
-  if (status == Drill::QRY_FAILURE || status == Drill::QRY_FAILED)
-    return {status, Support::DIAG_GENERAL_ERROR, failureKey};
-  const Failure* found = std::ranges::find(kFailures, status, &Failure::status);
-  if (found != std::end(kFailures)) return *found;
-  return {status, Support::DIAG_GENERAL_ERROR, u"HVQueryMiscFailure"};
+HVError GetError(Drill::status_t status, const HVError& rejection) {
+  switch (status) {
+    case Drill::QRY_FAILURE:
+    case Drill::QRY_FAILED:
+      return rejection;
+    case Drill::QRY_CANCELED:
+      return HVErrors::kQueryCanceled;
+    case Drill::QRY_TIMEOUT:
+      return HVErrors::kQueryTimeout;
+    case Drill::QRY_COMM_ERROR:
+      return HVErrors::kConnectionLost;
+    case Drill::QRY_CLIENT_OUTOFMEM:
+      return HVErrors::kClientOutOfMemory;
+    default:
+      return HVErrors::kOtherQueryFailure;
+  }
 }
 
-// Whether the text begins with a code that tells of a lost connection: "[30001] ...".
 bool IsServerCommunicationError(Drill::status_t status, const std::string& errorText) {
-  if (status == Drill::QRY_SUCCESS || status == Drill::QRY_CANCELED || errorText.size() < 6) return false;
-  return std::ranges::count(kCommunicationErrors, std::string_view(errorText).substr(1, 5)) != 0;
+  return status != Drill::QRY_SUCCESS && status != Drill::QRY_CANCELED &&
+         IsConnectionFailure(ParseClientErrorCode(errorText));
 }
 
 }  // namespace
 
-void ThrowQueryError(Drill::status_t status, const std::string& errorText,
-                     const Support::kovra_wstring& request, HVStatement& statement,
-                     const char16_t* failureKey) {
+void ThrowQueryError(Drill::status_t status, const std::string& errorText, const Support::kovra_wstring& sql,
+                     HVStatement& statement, const HVError& rejection) {
   const HVConnectionSettings& settings = statement.GetSettings();
   // The reason comes first, so that an application with a small buffer still shows it.
   std::string text = errorText;
-  if (!text.empty() && !request.IsEmpty()) text += '\n';
-  text += request.GetAsUtf8();
+  if (!text.empty() && !sql.IsEmpty()) text += '\n';
+  text += sql.GetAsUtf8();
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
-  Failure failure = FindFailure(status, failureKey);
-  if (IsServerCommunicationError(status, errorText)) failure.state = Support::DIAG_08S01;
+  HVError error = GetError(status, rejection);
+  if (IsServerCommunicationError(status, errorText)) error.state = HVErrors::kConnectionLost.state;
   Support::MessageParameters parameters{Support::Utf8ToWString(text)};
   if (status == Drill::QRY_TIMEOUT) parameters.emplace_back(std::to_string(settings.queryTimeout));
-  KOVRA_THROW(HVException(failure.state, failure.key, std::move(parameters)));
+  KOVRA_THROW(HVException(error, std::move(parameters)));
 }
 
-bool IsRefusal(const Support::ErrorException& error) {
-  return error.GetMessageKey() == kQueryRefused && error.GetDiagState() != Support::DIAG_08S01;
+bool IsQueryRejected(const Support::ErrorException& error) {
+  return error.GetMessageKey() == HVErrors::kQueryRejected.key &&
+         error.GetDiagState() == HVErrors::kQueryRejected.state;
 }
 
 }  // namespace Kovra::Halvo

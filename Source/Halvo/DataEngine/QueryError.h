@@ -3,20 +3,19 @@
 #include <string>
 
 #include "DrillClient/DrillClient.h"
+#include "Halvo/Core/HVErrors.h"
 #include "Halvo/Core/HVStatement.h"
 
 namespace Kovra::Halvo {
 
-inline constexpr const char16_t* kQueryRefused = u"HVQueryExecFailure";
-
-// Throws what the application shall read of a request that didn't end well. `request` is its SQL, or empty;
-// `failureKey` the message for requests that the server refused.
+// Throws the error for a request that failed, timed out or was canceled. `sql` is appended to the message; it
+// is empty for a metadata request. `rejection` is the error to throw if the server rejected the request.
 [[noreturn]] void ThrowQueryError(Drill::status_t status, const std::string& errorText,
-                                  const Support::kovra_wstring& request, HVStatement& statement,
-                                  const char16_t* failureKey = kQueryRefused);
+                                  const Support::kovra_wstring& sql, HVStatement& statement,
+                                  const HVError& rejection = HVErrors::kQueryRejected);
 
-// Whether that was an answer of the server, which doesn't want such a request, and nothing that may be gone
-// at the next one: a cancel, a time-out or a lost connection.
-bool IsRefusal(const Support::ErrorException& error);
+// Returns whether an error means that the server rejected a query, as opposed to a cancellation, a timeout or
+// a lost connection.
+bool IsQueryRejected(const Support::ErrorException& error);
 
 }  // namespace Kovra::Halvo

@@ -29,20 +29,22 @@ HVSetupConnection::HVSetupConnection(const DSI::DSIConnSettingRequestMap& settin
 HVSetupConnection::~HVSetupConnection() { m_connection->Disconnect(); }
 
 std::vector<std::string> HVSetupConnection::GetCatalogs() {
-  return List({DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}}, kCatalogColumn, u"HVCatalogError");
+  return List({DSI::CatalogFunction::Catalogs, {u"%", u"", u"", u""}}, kCatalogColumn,
+              HVErrors::kCatalogListFailed);
 }
 
 std::vector<std::string> HVSetupConnection::GetSchemas() {
-  return List({DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}}, kSchemaColumn, u"HVSchemaError");
+  return List({DSI::CatalogFunction::Schemas, {u"", u"%", u"", u""}}, kSchemaColumn,
+              HVErrors::kSchemaListFailed);
 }
 
 std::vector<std::string> HVSetupConnection::List(DSI::CatalogCall call, std::uint16_t column,
-                                                 const char16_t* failureKey) {
+                                                 const HVError& failure) {
   try {
     return List(std::move(call), column);
   } catch (Support::ErrorException& error) {
     const std::string locale = Support::KovraSettingReader::GetDriverLocale();
-    KOVRA_THROW(HVException(failureKey, {error.GetMessageText(&m_connection->GetMessageSource(), locale)}));
+    KOVRA_THROW(HVException(failure, {error.GetMessageText(&m_connection->GetMessageSource(), locale)}));
   }
 }
 

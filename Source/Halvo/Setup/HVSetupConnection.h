@@ -7,6 +7,7 @@
 #include "DSI/Core/IConnection.h"
 #include "DSI/Core/IEnvironment.h"
 #include "DSI/Execution/CatalogFunction.h"
+#include "Halvo/Core/HVErrors.h"
 
 namespace Kovra::Halvo {
 
@@ -25,9 +26,9 @@ class HVSetupConnection {
   std::vector<std::string> GetSchemas();
 
  private:
-  // Returns one column of a catalog function's result. An error is rethrown with the message `failureKey`,
+  // Returns one column of a catalog function's result. An error is rethrown as `failure`,
   // which includes the original message.
-  std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column, const char16_t* failureKey);
+  std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column, const HVError& failure);
   std::vector<std::string> List(DSI::CatalogCall call, std::uint16_t column);
 
   std::unique_ptr<DSI::IEnvironment> m_environment;

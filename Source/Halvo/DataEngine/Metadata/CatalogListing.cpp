@@ -69,7 +69,8 @@ Records<Record> Ask(HVStatement& statement, const MetadataRequest& request, Send
   auto answer = std::make_shared<DrillAnswer<std::vector<Record>>>(
       statement.GetClient().Ask<std::vector<Record>>(request.stop, send));
   if (!*answer)
-    ThrowQueryError(answer->GetStatus(), answer->GetErrorText(), {}, statement, u"HVMetadataAPIFailure");
+    ThrowQueryError(answer->GetStatus(), answer->GetErrorText(), {}, statement,
+                    HVErrors::kMetadataRequestFailed);
   const std::vector<Record>& records = **answer;
   return Sort(Records<Record>(std::move(answer), records));
 }

@@ -171,7 +171,7 @@ std::string_view GetTypeName(const ColumnMetadata& record) {
 }
 
 [[noreturn]] void ThrowMissing(const char* what) {
-  KOVRA_THROW(HVException(u"HVMetadataAPIFailure",
+  KOVRA_THROW(HVException(HVErrors::kMetadataRequestFailed,
                           {std::string("The server describes a column without its ") + what + "."}));
 }
 
