@@ -195,7 +195,8 @@ AttributeData GetFunctions(const Drill::Metadata& server) {
 std::uint32_t GetConversions(const Drill::Metadata& server, Drill::MinorType source) {
   std::uint32_t mask = 0;
   for (const DrillType& target : GetDrillTypes()) {
-    if (target.convertBit != 0 && server.isConvertSupported(source, target.type)) mask |= target.convertBit;
+    const std::uint32_t bit = target.conversions.targetBit;
+    if (bit != 0 && server.isConvertSupported(source, target.type)) mask |= bit;
   }
   return mask;
 }
@@ -292,8 +293,9 @@ constexpr ServerProperty kServerProperties[] = {
 
 void SetConversions(DSIConnection& connection, const Drill::Metadata& server) {
   for (const DrillType& type : GetDrillTypes()) {
-    if (type.conversions != UInt32Property{})
-      connection.SetProperty(type.conversions, AttributeData(GetConversions(server, type.type)));
+    const UInt32Property property = type.conversions.sourceProperty;
+    if (property != UInt32Property{})
+      connection.SetProperty(property, AttributeData(GetConversions(server, type.type)));
   }
   const std::uint32_t real = GetConversions(server, Drill::MinorType::FLOAT4) | std::uint32_t{SQL_CVT_REAL};
   connection.Set(DSI_CONN_CONVERT_REAL, real);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -10,27 +11,49 @@
 
 namespace Kovra::Halvo {
 
-// What the driver knows of one of Drill's types.
+// Describes one of Drill's data types. Result sets, SQLColumns, SQLGetTypeInfo and SQLGetInfo all take their
+// information from the table of these in DrillTypes.cpp.
 struct DrillType {
+  // The type's rows in the result of SQLGetTypeInfo.
+  struct TypeInfo {
+    std::int32_t columnSize = 0;  // 0 if the type isn't listed
+    const char* createParams = nullptr;
+    std::int16_t maximumScale = 0;
+    std::array<std::string_view, 2> names = {};  // set only if the type is listed under two names
+  };
+  // The type's part in SQLGetInfo's SQL_CONVERT_* information types.
+  struct Conversions {
+    std::uint32_t targetBit = 0;           // the SQL_CVT_* bit for conversions to this type, if any
+    DSI::UInt32Property sourceProperty{};  // the property that lists the conversions from this type, if any
+  };
+  enum class Trait {
+    None,
+    Unsigned,
+    Dynamic,  // a prepared column of this type gets its actual type from the first batch
+  };
+
   Drill::MinorType type;
-  std::string_view name;     // as the rows of a result have it
-  std::string_view sqlName;  // as queries and INFORMATION_SCHEMA have it; several types may share one
-  std::int16_t sqlType;      // ODBC's code
+  std::string_view name;     // the name of the minor type, for messages
+  std::string_view sqlName;  // the name in SQL and INFORMATION_SCHEMA; several types may share one
+  std::int16_t sqlType;      // the ODBC 3 concise type
   ColumnReader::Function* read;
-  std::uint32_t convertBit = 0;       // SQLGetInfo's bit for conversions to it
-  DSI::UInt32Property conversions{};  // SQLGetInfo's answer to what it can be converted to
-  bool isUnsigned = false;
-  bool isOpen = false;  // only the rows tell what values a column has that SQL says is of this type
+  TypeInfo typeInfo = {};
+  Conversions conversions = {};
+  Trait trait = Trait::None;
 };
 
+inline constexpr Drill::MinorType kUnknownMinorType{-1};
+
+// Returns all types that the driver knows, in the order in which SQLGetTypeInfo lists them.
 std::span<const DrillType> GetDrillTypes();
 
-// For types that the driver doesn't know it is one that reads nothing.
-inline constexpr Drill::MinorType kUnknownMinorType{-1};
+// Returns the description of a type. An unknown type is described as a VARCHAR whose values are all NULL.
 const DrillType& GetDrillType(Drill::MinorType type);
-// By its name in SQL, in capitals, such as CHARACTER VARYING. Null for others.
+
+// Returns the first type with an upper-case SQL name such as "CHARACTER VARYING", or null if there is none.
 const DrillType* FindDrillType(std::string_view sqlName);
-// ODBC's code for such a name; 0 for others.
+
+// Returns the ODBC type for an upper-case SQL name, or SQL_UNKNOWN_TYPE.
 std::int16_t MapStringToSQLType(std::string_view sqlName);
 
 }  // namespace Kovra::Halvo

@@ -31,7 +31,7 @@ std::int16_t ToInt16(std::int32_t value) {
 // The type that the server promised; null if only the rows will tell.
 const DrillType* FindPromisedType(const PreparedColumn& column) {
   const DrillType* type = FindDrillType(column.dataType);
-  return type && !type->isOpen ? type : nullptr;
+  return type && type->trait != DrillType::Trait::Dynamic ? type : nullptr;
 }
 
 std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const PreparedColumn* prepared) {
@@ -39,7 +39,8 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
   const DrillType& drillType = promised ? *promised : GetDrillType(field.minorType);
   const std::int16_t code = drillType.sqlType;
   // Of the smallest type servers don't say that it is signed.
-  const bool isUnsigned = promised && code != SQL_TINYINT ? !prepared->isSigned : drillType.isUnsigned;
+  const bool isUnsigned =
+      promised && code != SQL_TINYINT ? !prepared->isSigned : drillType.trait == DrillType::Trait::Unsigned;
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
   type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 

@@ -1,6 +1,7 @@
 #include <sqlext.h>
 
 #include "DSI/Types/ConciseType.h"
+#include "Halvo/DataEngine/DrillTypes.h"
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
@@ -11,57 +12,11 @@ namespace {
 using namespace DSI;
 using namespace Support::TypeClass;
 
-struct DrillTypeInfo {
+// One row of the result.
+struct TypeRow {
   std::string_view name;
-  std::int16_t code;  // ODBC 3's
-  std::int32_t columnSize;
-  const char* createParams = nullptr;
-  std::int16_t maximumScale = 0;
-};
-
-constexpr std::int32_t kAnyLength = INT32_MAX;
-
-constexpr DrillTypeInfo kTypes[] = {
-    {"CHARACTER VARYING", SQL_VARCHAR, kAnyLength, "max length"},
-    {"VARCHAR", SQL_VARCHAR, kAnyLength, "max length"},
-    {"MAP", SQL_VARCHAR, kAnyLength, "max length"},
-    {"ANY", SQL_VARCHAR, kAnyLength, "max length"},
-    {"NULL", SQL_VARCHAR, kAnyLength, "max length"},
-    {"UNION", SQL_VARCHAR, kAnyLength, "max length"},
-    {"ARRAY", SQL_VARCHAR, kAnyLength, "max length"},
-    {"BIT", SQL_BIT, 1},
-    {"BOOLEAN", SQL_BIT, 1},
-    {"SMALLINT", SQL_SMALLINT, 5},
-    {"INTEGER", SQL_INTEGER, 10},
-    {"BIGINT", SQL_BIGINT, 19},
-    {"REAL", SQL_REAL, 24},
-    {"FLOAT", SQL_REAL, 24},
-    {"DOUBLE", SQL_DOUBLE, 53},
-    {"DECIMAL", SQL_DECIMAL, 38},
-    {"CHAR", SQL_CHAR, kAnyLength, "length"},
-    {"CHARACTER", SQL_CHAR, kAnyLength, "length"},
-    {"WVARCHAR", SQL_WVARCHAR, kAnyLength, "max length"},
-    {"NATIONAL CHARACTER VARYING", SQL_WVARCHAR, kAnyLength, "max length"},
-    {"WCHAR", SQL_WCHAR, kAnyLength, "max length"},
-    {"NATIONAL CHARACTER", SQL_WCHAR, kAnyLength, "max length"},
-    {"BINARY VARYING", SQL_VARBINARY, kAnyLength, "max length"},
-    {"VARBINARY", SQL_VARBINARY, kAnyLength, "max length"},
-    {"BINARY", SQL_BINARY, kAnyLength, "length"},
-    {"DATE", SQL_TYPE_DATE, 10},
-    {"TIME", SQL_TYPE_TIME, 12, nullptr, 3},
-    {"TIMESTAMP", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
-    {"TIME WITH TIME ZONE", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
-    {"TIMESTAMP WITH TIME ZONE", SQL_TYPE_TIMESTAMP, 23, nullptr, 3},
-    {"TINYINT", SQL_TINYINT, 3},
-    {"INTERVAL DAY TO SECOND", SQL_INTERVAL_DAY_TO_SECOND, 18},
-    {"INTERVAL", SQL_INTERVAL_DAY_TO_SECOND, 18},
-    {"INTERVAL YEAR TO MONTH", SQL_INTERVAL_YEAR_TO_MONTH, 5},
-};
-
-// A type with its code for the application, which depends on ODBC's version.
-struct TypeInfo {
-  const DrillTypeInfo* drill;
-  const Support::SqlTypeRow* odbc;
+  const DrillType::TypeInfo* drill;
+  const Support::SqlTypeRow* odbc;  // depends on the application's ODBC version
 
   bool Is(int classes) const { return (odbc->classes & classes) != 0; }
 };
@@ -69,40 +24,41 @@ struct TypeInfo {
 using Number = std::optional<std::int32_t>;
 using Text = std::optional<std::string_view>;
 
-std::string_view GetName(const TypeInfo& type) { return type.drill->name; }
-std::int16_t GetCode(const TypeInfo& type) { return type.odbc->code; }
-std::int32_t GetSize(const TypeInfo& type) { return type.drill->columnSize; }
-Text GetQuote(const TypeInfo& type) { return type.Is(Character | Wide) ? Text("'") : std::nullopt; }
-Text GetCreateParams(const TypeInfo& type) {
+std::string_view GetName(const TypeRow& type) { return type.name; }
+std::int16_t GetCode(const TypeRow& type) { return type.odbc->code; }
+std::int32_t GetSize(const TypeRow& type) { return type.drill->columnSize; }
+Text GetQuote(const TypeRow& type) { return type.Is(Character | Wide) ? Text("'") : std::nullopt; }
+Text GetCreateParams(const TypeRow& type) {
   return type.drill->createParams ? Text(type.drill->createParams) : std::nullopt;
 }
-int GetSearchable(const TypeInfo& type) {
+int GetSearchable(const TypeRow& type) {
   return type.Is(Character | Wide) ? SQL_SEARCHABLE : SQL_ALL_EXCEPT_LIKE;
 }
-Number GetUnsigned(const TypeInfo& type) {
+Number GetUnsigned(const TypeRow& type) {
   return type.Is(Integer | Exact | Approximate) ? Number(SQL_FALSE) : std::nullopt;
 }
-Support::kovra_wstring GetLocalName(const TypeInfo& type) { return type.odbc->GetTypeName(); }
-Number GetMinimumScale(const TypeInfo& type) {
+Support::kovra_wstring GetLocalName(const TypeRow& type) { return type.odbc->GetTypeName(); }
+Number GetMinimumScale(const TypeRow& type) {
   return type.Is(Exact | Approximate | Time) ? Number(0) : std::nullopt;
 }
-Number GetMaximumScale(const TypeInfo& type) {
+Number GetMaximumScale(const TypeRow& type) {
   return type.Is(Exact | Approximate | Time) ? Number(type.drill->maximumScale) : std::nullopt;
 }
-std::int16_t GetVerboseType(const TypeInfo& type) { return Support::GetVerboseType(type.odbc->code); }
-Number GetDatetimeSub(const TypeInfo& type) {
+std::int16_t GetVerboseType(const TypeRow& type) { return Support::GetVerboseType(type.odbc->code); }
+Number GetDatetimeSub(const TypeRow& type) {
   const std::int16_t code = Support::GetDatetimeIntervalCode(type.odbc->code);
   return code ? Number(code) : std::nullopt;
 }
-// The column sizes of floating-point types are bits here, and those of the other numbers decimal digits.
-Number GetRadix(const TypeInfo& type) { return type.odbc->radix ? Number(type.odbc->radix) : std::nullopt; }
+// SQLGetTypeInfo reports the sizes of floating-point types in bits, and those of other numbers in decimal
+// digits.
+Number GetRadix(const TypeRow& type) { return type.odbc->radix ? Number(type.odbc->radix) : std::nullopt; }
 
 template <auto kGetter>
-constexpr auto kRead = ReadValue<TypeInfo, kGetter>;
+constexpr auto kRead = ReadValue<TypeRow, kGetter>;
 template <auto kValue>
-constexpr auto kAlways = ReadConstant<TypeInfo, kValue>;
+constexpr auto kAlways = ReadConstant<TypeRow, kValue>;
 
-constexpr MetadataCell<TypeInfo> kCells[] = {
+constexpr MetadataCell<TypeRow> kCells[] = {
     {MCT_TYPE_NAME, kRead<GetName>},
     {MCT_DATA_TYPE, kRead<GetCode>},
     {MCT_COLUMN_SIZE, kRead<GetSize>},
@@ -132,12 +88,16 @@ std::unique_ptr<DSIMetadataSource> CreateTypeInfoSource(const MetadataRequest& r
   const std::int16_t wanted = restriction == request.restrictions.end()
                                   ? SQL_ALL_TYPES
                                   : Support::Variant(restriction->second).GetInt16Value();
-  auto types = std::make_shared<std::vector<TypeInfo>>();
-  for (const DrillTypeInfo& type : kTypes) {
-    const std::int16_t code = AdaptConciseTypeWithOdbcVersion(type.code, request.isOdbc3);
-    if (wanted == SQL_ALL_TYPES || wanted == code) types->push_back({&type, Support::FindSqlType(code)});
+  auto types = std::make_shared<std::vector<TypeRow>>();
+  for (const DrillType& type : GetDrillTypes()) {
+    const DrillType::TypeInfo& info = type.typeInfo;
+    const std::int16_t code = AdaptConciseTypeWithOdbcVersion(type.sqlType, request.isOdbc3);
+    if (info.columnSize == 0 || (wanted != SQL_ALL_TYPES && wanted != code)) continue;
+    const auto names =
+        info.names[0].empty() ? std::span(&type.sqlName, 1) : std::span<const std::string_view>(info.names);
+    for (const std::string_view name : names) types->push_back({name, &info, Support::FindSqlType(code)});
   }
-  return std::make_unique<RecordMetadataSource<TypeInfo>>(Records<TypeInfo>(types, *types), kCells);
+  return std::make_unique<RecordMetadataSource<TypeRow>>(Records<TypeRow>(types, *types), kCells);
 }
 
 }  // namespace Kovra::Halvo
