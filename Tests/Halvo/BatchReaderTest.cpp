@@ -45,11 +45,11 @@ Drill::RecordBatch MakeBatch(const std::vector<Column>& columns) {
   return {std::make_shared<const std::vector<FieldMetadata>>(std::move(fields)), std::move(vectors)};
 }
 
-// Rows that come as batches from a test.
+// A result set that reads the batches that a test supplies.
 class Rows : public DSI::DSISimpleResultSet {
  public:
   Rows(Session& session, ResultColumns columns)
-      : m_columns(columns), m_reader(session.GetStatement(), false) {
+      : m_columns(columns), m_reader(session.GetStatement(), LongValues::Truncate) {
     m_reader.SetColumns(std::move(columns));
   }
   std::string Read(const Drill::RecordBatch& batch) {
@@ -81,7 +81,7 @@ std::string Read(Session& session, const Drill::RecordBatch& batch) {
   });
 }
 
-TEST(BatchReader, WarnsOfWhatDiffersFromTheColumns) {
+TEST(BatchReader, WarnsWhenFieldsDifferFromTheColumns) {
   const Column number("a", MinorType::INT, {Bytes(7)}), text("b", MinorType::VARCHAR, {"x"});
   const auto good = MakeBatch({number, text});
   const struct {
@@ -104,11 +104,11 @@ TEST(BatchReader, WarnsOfWhatDiffersFromTheColumns) {
     const auto columns = DescribeColumns(good, session.GetStatement().GetSettings());
     Rows result(session, columns);
     EXPECT_EQ(result.Read(good), "7|x\n");
-    const std::string answer = session.Describe([&] { return result.Read(batch); });
+    const std::string output = session.Describe([&] { return result.Read(batch); });
     if (warning[0] == '\0') {
-      EXPECT_EQ(answer, rows);
+      EXPECT_EQ(output, rows);
     } else {
-      EXPECT_THAT(answer, AllOf(StartsWith(rows), HasSubstr(warning)));
+      EXPECT_THAT(output, AllOf(StartsWith(rows), HasSubstr(warning)));
     }
   }
 }
@@ -163,23 +163,23 @@ TEST(BatchReader, ConvertsAChangedTypeOnlyWithoutLoss) {
     SCOPED_TRACE(testing::Message() << int(later) << " as " << int(first) << ": "
                                     << testing::PrintToString(value));
     Rows result(session, DescribeColumns(makeBatch(first, {}), session.GetStatement().GetSettings()));
-    const std::string answer = session.Describe([&] { return result.Read(makeBatch(later, {value})); });
+    const std::string output = session.Describe([&] { return result.Read(makeBatch(later, {value})); });
     if (expected) {
-      EXPECT_EQ(answer, std::string(expected) + '\n');
+      EXPECT_EQ(output, std::string(expected) + '\n');
     } else {
-      EXPECT_THAT(answer, AllOf(StartsWith("NULL\nHY000"), HasSubstr("Column 1 a changed its type")));
+      EXPECT_THAT(output, AllOf(StartsWith("NULL\nHY000"), HasSubstr("Column 1 a changed its type")));
     }
   }
 }
 
-TEST(BatchReader, CutsValuesAtTheColumnLength) {
+TEST(BatchReader, TruncatesValuesAtTheColumnLength) {
   const auto batch = MakeBatch({{"a", MinorType::VARCHAR, {"Grüße, 世界 🌍", "Grüß", "ẞẞẞẞ", ""}},
                                 {"b", MinorType::VARBINARY, {"abcde", "abcd", "a", ""}}});
   constexpr char kWarning[] =
-      "01004 [Kovra][Drill] (40027) The value was cut because it is longer than 4, the length of its column; "
-      "set a larger StringColumnLength in AdvancedProperties to get all of it.\n";
-  Session cutting("AdvancedProperties=StringColumnLength=4");
-  EXPECT_EQ(Read(cutting, batch),
+      "01004 [Kovra][Drill] (40027) The value was truncated to the column's maximum length of 4. Increase "
+      "StringColumnLength in AdvancedProperties to read all of it.\n";
+  Session truncating("AdvancedProperties=StringColumnLength=4");
+  EXPECT_EQ(Read(truncating, batch),
             std::string("Grüß|61626364\nGrüß|61626364\nẞẞẞẞ|61\n|\n") + kWarning + kWarning);
   Session legacy("AdvancedProperties=StringColumnLength=4;UseLegacyBinaryAndCharacterRetrievalBehavior=1");
   EXPECT_EQ(Read(legacy, batch), "Grüße, 世界 🌍|6162636465\nGrüß|61626364\nẞẞẞẞ|61\n|\n");
@@ -201,6 +201,7 @@ TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
               HasSubstr("22015"));
 }
 
+// Sets the time zone of the process for the lifetime of the object.
 class TimeZone {
  public:
   explicit TimeZone(const char* name) {
@@ -213,27 +214,27 @@ class TimeZone {
   }
 };
 
-std::string ReadMoment(Session& session, std::int64_t epochMilliseconds) {
+std::string ReadZonedTime(Session& session, std::int64_t epochMilliseconds) {
   return Read(session, MakeBatch({{"a", MinorType::TIMESTAMPTZ, {Bytes(epochMilliseconds) + Bytes(0)}}}));
 }
 
-TEST(BatchReader, ShowsLocalTime) {
+TEST(BatchReader, ConvertsZonedTimestampsToLocalTime) {
   constexpr std::int64_t kYear10000 = 253402300800000;
   Session session;
   {
-    // A summer and a winter of our days, and the local time of before there were zones.
+    // Daylight saving time, standard time, and local mean time from before time zones were introduced.
     const TimeZone zone("America/New_York");
-    EXPECT_EQ(ReadMoment(session, 1720000000123), "2024-07-03 05:46:40.123\n");
-    EXPECT_EQ(ReadMoment(session, 1700000000000), "2023-11-14 17:13:20\n");
-    EXPECT_EQ(ReadMoment(session, -3000000000001), "1874-12-07 13:43:57.999\n");
-    EXPECT_EQ(ReadMoment(session, kYear10000), "9999-12-31 19:00:00\n");
-    EXPECT_THAT(ReadMoment(session, INT64_MAX), HasSubstr("22008"));
+    EXPECT_EQ(ReadZonedTime(session, 1720000000123), "2024-07-03 05:46:40.123\n");
+    EXPECT_EQ(ReadZonedTime(session, 1700000000000), "2023-11-14 17:13:20\n");
+    EXPECT_EQ(ReadZonedTime(session, -3000000000001), "1874-12-07 13:43:57.999\n");
+    EXPECT_EQ(ReadZonedTime(session, kYear10000), "9999-12-31 19:00:00\n");
+    EXPECT_THAT(ReadZonedTime(session, INT64_MAX), HasSubstr("22008"));
   }
   const TimeZone zone("Pacific/Kiritimati");
-  EXPECT_THAT(ReadMoment(session, kYear10000 - 1), HasSubstr("22008"));
+  EXPECT_THAT(ReadZonedTime(session, kYear10000 - 1), HasSubstr("22008"));
 }
 
-TEST(BatchReader, WarnsOnceOfColumnsThatItCanNeverRead) {
+TEST(BatchReader, WarnsOnceOfEachUnsupportedColumn) {
   const auto batch = MakeBatch({{"a", MinorType::INT, {Bytes(7)}, DataMode::Repeated},
                                 {"b", MinorType::GENERIC_OBJECT, {"x"}},
                                 {"c", MinorType{99}, {"x"}},
@@ -247,7 +248,7 @@ TEST(BatchReader, WarnsOnceOfColumnsThatItCanNeverRead) {
                     ResultOf([](const std::string& text) { return std::ranges::count(text, '\n'); }, 4)));
 }
 
-TEST(BatchReader, UnderstandsWhatAServerLeavesOutOfItsPromises) {
+TEST(BatchReader, HandlesIncompleteOrUnknownPreparedMetadata) {
   Drill::PreparedStatement statement;
   for (const char* type : {"TINYINT", "INTEGER", "GEOMETRY"}) {
     Drill::PreparedColumn& column = statement.columns.emplace_back();
@@ -261,7 +262,7 @@ TEST(BatchReader, UnderstandsWhatAServerLeavesOutOfItsPromises) {
   EXPECT_TRUE(columns->GetColumn(1).GetMetadata().IsUnsigned());
   EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().searchable, SQL_PRED_NONE);
   EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().updatable, SQL_ATTR_READWRITE_UNKNOWN);
-  // Also when there are no rows.
+  // The warning is posted even if there are no rows.
   EXPECT_THAT(session.Describe([&] {
     Rows(session, columns);
     return std::string();

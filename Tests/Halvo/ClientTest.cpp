@@ -15,6 +15,7 @@ namespace {
 
 using testing::HasSubstr;
 
+// Counts the rows of a query, and cancels it once `wantedRows` have arrived.
 class RowCounter : public IQueryListener {
  public:
   explicit RowCounter(std::size_t wantedRows = SIZE_MAX) : m_wantedRows(wantedRows) {}
@@ -62,17 +63,17 @@ TEST(Client, RunsQueries) {
   }
   EXPECT_LT(some.rows, 3000u);
 
-  const auto refused = client.PrepareQuery(u"SELECT nothing", {});
-  EXPECT_FALSE(refused);
-  EXPECT_EQ(refused.GetStatus(), Drill::QRY_FAILURE);
-  EXPECT_THAT(refused.GetErrorText(), HasSubstr("nothing"));
+  const auto rejected = client.PrepareQuery(u"SELECT nothing", {});
+  EXPECT_FALSE(rejected);
+  EXPECT_EQ(rejected.GetStatus(), Drill::QRY_FAILURE);
+  EXPECT_THAT(rejected.GetErrorText(), HasSubstr("nothing"));
   RowCounter failed;
   const DrillRequest failing = client.ExecuteStatementDirect(u"SELECT nothing", failed);
   failed.WaitForTheEnd();
   EXPECT_THAT(failed.errorText, HasSubstr("nothing"));
 }
 
-TEST(Client, TakesCatalogsOutOfQueries) {
+TEST(Client, RemovesCatalogNamesFromQueries) {
   Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
@@ -110,8 +111,8 @@ TEST(Client, ConnectsFromManyThreads) {
   EXPECT_EQ(connected, 160);
 }
 
-// In processes of their own, as the first connection decides for all.
-TEST(SaslPluginsDeathTest, StayWhatTheFirstConnectionChose) {
+// Each case runs in its own process, because the first connection chooses the plug-ins for the whole process.
+TEST(SaslPluginsDeathTest, AreChosenByTheFirstConnection) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto connectTwice = [](const char* first, const char* second) {
     {

@@ -13,16 +13,17 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// What the client library is told, as "address key=value key=value".
+// Returns the arguments of DrillClient::connect as "address key=value ...", omitting three default
+// properties.
 std::string DescribeRequest(const HVConnectionSettings& settings) {
   std::string text = GetDrillAddress(settings);
   const Drill::DrillUserProperties properties = GetDrillUserProperties(settings);
   for (const auto& [key, value] :
        std::map(properties.getProperties().begin(), properties.getProperties().end())) {
-    const bool isUsual = (key == "schema" && value.empty()) ||
-                         (key == "support_complex_types" && value == "false") ||
-                         (key == "enableTLS" && value == "false");
-    if (!isUsual) text += ' ' + key + '=' + value;
+    const bool isDefault = (key == "schema" && value.empty()) ||
+                           (key == "support_complex_types" && value == "false") ||
+                           (key == "enableTLS" && value == "false");
+    if (!isDefault) text += ' ' + key + '=' + value;
   }
   return text;
 }
@@ -31,13 +32,13 @@ struct RequestCase {
   std::string settings, expected;
 };
 
-TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
+TEST(Connect, PassesTheSettingsToTheClientLibrary) {
   const std::string folder = Support::Platform::GetModuleFolder();
   const std::string tls = " disableCertVerification=false disableHostVerification=false enableTLS=true";
   const std::string usual = " useSystemTrustStore=false userName=anonymous";
   const std::string none = "AuthenticationType=No Authentication|";
   const RequestCase cases[] = {
-      // Who connects.
+      // Authentication.
       {none + "UID=u|PWD=p|DelegationUID=d", "local=embedded:1 userName=anonymous"},
       {"AuthenticationType=USERNAME|UID=Zoë|PWD=p", "local=embedded:1 userName=Zoë"},
       {"AuthenticationType=Plain|UID=u|PWD= p;=|DelegationUID=d",
@@ -67,14 +68,14 @@ TEST(Connect, TellsTheClientLibraryWhatTheSettingsSay) {
        "disableHostVerification=true"
        " enableTLS=true useSystemTrustStore=true userName=anonymous"},
       {none + "SSL=0|EnableTLS=1|DisableHostVerification=1", "local=embedded:1 userName=anonymous"},
-      // Where to.
+      // Address and schema.
       {none + "Server=embedded|Host=elsewhere", "local=embedded:1 userName=anonymous"},
       {none + "Server=|Schema=cp", "local=embedded:1 schema=cp userName=anonymous"},
       {none + "ConnectionType=zookeeper|ZKQuorum=embedded:2181|ZKClusterID=id",
        "zk=embedded:2181/drill/id userName=anonymous"},
       {none + "ConnectionType=ZooKeeper|Server=embedded|ZKClusterID=/a/b",
        "zk=embedded/a/b userName=anonymous"},
-      // What only the client library understands.
+      // Advanced properties that are passed to the client library.
       {none + "AdvancedProperties= ;own key = a=b ; "
               "QueryTimeout=1;x=1;X=2;enableTLS=true;UseComplexTypeToJson=0;y",
        "local=embedded:1 own key=a=b support_complex_types=true userName=anonymous x=1"},
@@ -95,18 +96,17 @@ struct ErrorCase {
   std::string settings, expected;
 };
 
-// Each text says what to change.
 TEST(Connect, FailsWithTheReason) {
   const std::string client = std::string(kSample) + "AdvancedProperties=connectStatus=";
   const std::string tls = std::string(kSample) + "SSL=1|AdvancedProperties=connectStatus=1;connectError=";
   const ErrorCase cases[] = {
-      // What the server says.
+      // Failures that the client library reports.
       {client + "1;connectError=gone",
        "08S01 [Kovra][Drill] (40008) The Drill server at embedded:1 can't be"},
       {client + "2;connectError=gone", "08S01 [Kovra][Drill] (40009)"},
       {client + "4", "08S01 [Kovra][Drill] (40013)"},
       {client + "5;HandshakeTimeout=7",
-       "HYT00 [Kovra][Drill] (40010) The Drill server at embedded:1 didn't answer within 7 seconds"},
+       "HYT00 [Kovra][Drill] (40010) The Drill server at embedded:1 didn't respond within 7 seconds"},
       {client + "6", "08S01 [Kovra][Drill] (40011) The host 'embedded' can't be found"},
       {client + "7;connectError=no", "28000 [Kovra][Drill] (40006)"},
       {client + "8", "08S01 [Kovra][Drill] (40007)"},
@@ -115,20 +115,19 @@ TEST(Connect, FailsWithTheReason) {
        "Authentication|"
        "AdvancedProperties=connectStatus=6",
        "08S01 [Kovra][Drill] (40011) The host 'embedded' can't be found"},
-      // TLS failures with a number.
+      // TLS failures with an error code.
       {tls + "[30007] x", "08S01 [Kovra][Drill] (40002)"},
       {tls + " [30022] x", "08S01 [Kovra][Drill] (40001)"},
       {tls + "[30027] x", "08S01 [Kovra][Drill] (40003)"},
       {tls + "[30028] x", "08S01 [Kovra][Drill] (40004)"},
       {tls + "[30026] x|TLSProtocol=tlsv13",
        "08S01 [Kovra][Drill] (40022) No secure connection with the protocol tlsv13"},
-      {tls + "[30026] x|Min_TLS=1.1",
-       "HY000 [Kovra][Drill] (40029) The server offers no secure connection of TLS 1.1"},
-      {tls + "[30029] x", "HY000 [Kovra][Drill] (40029) The server offers no secure connection of TLS 1.2"},
+      {tls + "[30026] x|Min_TLS=1.1", "HY000 [Kovra][Drill] (40029) The server does not support TLS 1.1"},
+      {tls + "[30029] x", "HY000 [Kovra][Drill] (40029) The server does not support TLS 1.2"},
       {tls + "[30029] x|Min_TLS=unrestricted", "HY000 [Kovra][Drill] (40030)"},
       {tls + "[30028] x|EnableErrorMessageStandardization=0", "08S01 [Kovra][Drill] (40008)"},
       {tls + "[x] x", "08S01 [Kovra][Drill] (40008)"},
-      // What the settings lack.
+      // Missing or invalid settings.
       {"ConnectionType=Direct|Port=1", "28000 [Kovra][DSI] (20005) The setting 'Host' is missing"},
       {"ConnectionType=Direct|Host=|Port=1",
        "HY000 [Kovra][Drill] (40015) The connection settings are incomplete: HOST"},
@@ -153,14 +152,14 @@ TEST(Connect, FailsWithTheReason) {
   }
 }
 
-TEST(Connect, TellsCustomersOfQorvWhatTheirDriverLacks) {
+TEST(Connect, ExplainsMissingQorvSaslInTheQorvBrandedDriver) {
   Product product("<vendor-name>Qorv</vendor-name>");
   const auto environment = product.CreateEnvironment();
   EXPECT_THAT(TestConnection(*environment).TryToConnect(std::string(kDirect) + "AuthenticationType=QorvSASL"),
-              HasSubstr("(40028) This driver comes without support for QorvSASL"));
+              HasSubstr("(40028) This driver does not support QorvSASL"));
 }
 
-TEST(Connect, LetsTheClientLibraryWriteItsLogBesideTheDriversOwn) {
+TEST(Connect, WritesTheClientLogToTheDriversLogFolder) {
   const TemporaryFolder folder;
   const std::filesystem::path before = std::filesystem::current_path();
   std::filesystem::current_path(folder.GetPath(""));
@@ -179,7 +178,7 @@ TEST(Connect, LetsTheClientLibraryWriteItsLogBesideTheDriversOwn) {
   EXPECT_GT(logs, 1);
 }
 
-TEST(Connect, WarnsOfSettingsThatItCannotFollow) {
+TEST(Connect, WarnsOfSettingsThatCannotBeApplied) {
   Product product("<ssl-support>0</ssl-support>");
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
@@ -201,8 +200,8 @@ TEST(Connect, WarnsOfSettingsThatItCannotFollow) {
   EXPECT_TRUE(connection.GetSettings().DisplaysInUtc());
 }
 
-// A handle may connect again, as somebody else.
-TEST(Connect, CarriesNothingOver) {
+// A handle may reconnect as another user, who must not inherit the first user's settings.
+TEST(Connect, KeepsNoSettingsFromThePreviousConnection) {
   Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment), fresh(*environment);
@@ -224,7 +223,7 @@ TEST(Connect, CarriesNothingOver) {
   EXPECT_FALSE(connection.GetSettings().castIntervalToVarchar);
 }
 
-// The keys that connecting can't do without.
+// Returns the required keys that are missing from `settings`, separated by spaces.
 std::string DescribeMissing(TestConnection& connection, const std::string& settings) {
   DSI::DSIConnSettingResponseMap response;
   connection.UpdateConnectionSettings(ParseSettings(settings), response);
@@ -236,7 +235,7 @@ std::string DescribeMissing(TestConnection& connection, const std::string& setti
   return text;
 }
 
-TEST(Connect, AsksForWhatIsMissing) {
+TEST(Connect, ReportsMissingRequiredSettings) {
   const RequestCase cases[] = {
       {"", "AuthenticationType ConnectionType"},
       {"ConnectionType=direct", "AuthenticationType Host Port"},

@@ -16,7 +16,7 @@ namespace {
 
 using namespace Support;
 
-// A DOUBLE column that is read as text.
+// Converts DOUBLE values into a character buffer of a given capacity.
 template <class Char>
 class Column {
  public:
@@ -26,7 +26,7 @@ class Column {
     m_converter = converters.CreateNewSqlToCConverter(*m_type, m_target.GetMetadata());
   }
 
-  // The text, what was said about it, and how long it would be.
+  // Returns the converted string, the conversion's warning or error, and the untruncated length in bytes.
   std::tuple<std::basic_string<Char>, const ConversionResult*, std::size_t> Read(double value) {
     std::ranges::fill(m_buffer, Char('#'));
     m_source->GetValue<double>() = value;
@@ -52,7 +52,7 @@ class CustomConverter : public testing::Test {
   const HVSqlConverterFactory m_converters{DSI::GetCurrentDriver()->GetDriverLog()};
 };
 
-TEST_F(CustomConverter, WritesWhatPrintfWrites) {
+TEST_F(CustomConverter, MatchesPrintfWith16Digits) {
   Column<char> narrow(m_converters, 30);
   Column<char16_t> wide(m_converters, 30);
   std::mt19937_64 random(1);
@@ -74,8 +74,8 @@ TEST_F(CustomConverter, WritesWhatPrintfWrites) {
   }
 }
 
-// With values that both write alike.
-TEST_F(CustomConverter, CutsAsTheStandardConverterDoes) {
+// The values are short enough that both converters produce the same digits.
+TEST_F(CustomConverter, TruncatesLikeTheStandardConverter) {
   for (const double value : {0.0, 1234.5, -0.25, 12345678.0}) {
     for (std::size_t capacity = 0; capacity < 12; ++capacity) {
       EXPECT_EQ(Column<char>(m_converters, capacity).Read(value),

@@ -21,19 +21,19 @@ TEST(FunctionEscapes, AreRewritten) {
       // Functions that exist only inside an escape.
       {u"SELECT {fn UCASE({fn f({ fn pi() })})}, {fn PIN()}",
        u"SELECT {fn UCASE( f({ fn PI() }) )},  PIN() "},
-      // Nested ones, and braces of other escapes.
+      // Nested function escapes, and other kinds of escape.
       {u"SELECT {fn f({fn g(1)}, {fn CONVERT({fn h(2, 3)}, SQL_CHAR)})}",
        u"SELECT  f( g(1) , CAST( h(2, 3)  AS char )) "},
       {u"SELECT {fn YEAR({d '2020-01-01'})}, {ts '2020-01-01 00:00:00'}",
        u"SELECT  YEAR({d '2020-01-01'}) , {ts '2020-01-01 00:00:00'}"},
       {u"SELECT {fn f({fn CONVERT(x,                'T')})}", u"SELECT  f(CAST(x AS 'T' )) "},
-      // What only looks like one.
+      // Text that only looks like a function escape.
       {u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}",
        u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}"},
       {u"SELECT {fn f('}', 'it''s }')}", u"SELECT  f('}', 'it''s }') "},
       {u"SELECT {fn f(1) -- one\n} + 1", u"SELECT  f(1) -- one\n  + 1"},
       {u"SELECT }{fn f()}", u"SELECT } f() "},
-      // Left alone.
+      // Statements that stay unchanged.
       {u"DELETE FROM t WHERE {fn f()}", u"DELETE FROM t WHERE {fn f()}"},
       {u"SELECT {fn f()}, {fn g(", u"SELECT {fn f()}, {fn g("},
       {u"SELECT {fn f()}, {fn CONVERT(x)}", u"SELECT {fn f()}, {fn CONVERT(x)}"},
@@ -46,7 +46,7 @@ TEST(FunctionEscapes, AreRewritten) {
   EXPECT_EQ(RewriteFunctionEscapes(u"SELECT [{fn x}'], {fn f()}", "["), u"SELECT [{fn x}'],  f() ");
 }
 
-TEST(FunctionEscapes, KnowDrillsNamesOfTypes) {
+TEST(FunctionEscapes, TranslateOdbcTypeNames) {
   const std::pair<const char16_t*, const char16_t*> names[] = {
       {u"SQL_BIT", u"boolean"},
       {u"SQL_BIGINT", u"bigint"},
@@ -76,7 +76,7 @@ TEST(FunctionEscapes, KnowDrillsNamesOfTypes) {
               u"SELECT CAST(x AS " + kovra_wstring(drill) + u" )");
 }
 
-// Time would grow with the square of the depth if each escape was copied again.
+// This test would take quadratic time if the contents of each escape were copied at every level.
 TEST(FunctionEscapes, MayBeNestedDeeply) {
   constexpr std::size_t kDepth = 100'000;
   std::u16string sql = u"SELECT ", native = sql;

@@ -12,7 +12,8 @@
 
 namespace Kovra::Halvo {
 
-// The driver at work, with settings of its own. `definition` is what stands in the product definition.
+// Initializes the driver with a temporary home folder. `definition` is the XML content of the product
+// definition, and `settings` holds driver-wide settings in INI syntax.
 class Product {
  public:
   explicit Product(const std::string& definition = {}, const std::string& settings = {}) {
@@ -39,7 +40,7 @@ class Product {
   TemporaryFolder m_folder;
 };
 
-// The settings of "Key=value|Key=value".
+// Parses "Key=value|Key=value".
 inline DSI::DSIConnSettingRequestMap ParseSettings(const std::string& text) {
   DSI::DSIConnSettingRequestMap settings;
   std::istringstream rest(text);
@@ -50,18 +51,19 @@ inline DSI::DSIConnSettingRequestMap ParseSettings(const std::string& text) {
   return settings;
 }
 
-// What connects to an embedded database without a word about who connects.
+// Settings for the embedded server: kDirect without an authentication type, kSample complete.
 inline constexpr char kDirect[] = "ConnectionType=Direct|Host=embedded|Port=1|";
 inline constexpr char kSample[] =
     "ConnectionType=Direct|Host=embedded|Port=1|AuthenticationType=No Authentication|";
 
+// A connection that returns its errors and collects its warnings as strings.
 class TestConnection : public HVConnection, private DSI::IWarningListener {
  public:
   explicit TestConnection(DSI::IEnvironment& environment) : HVConnection(environment) {
     RegisterWarningListener(this);
   }
 
-  // Returns "" or the error, as "SQLSTATE text".
+  // Connects. Returns an empty string, or the error as "SQLSTATE message".
   std::string TryToConnect(const std::string& settings) {
     m_warnings.clear();
     try {

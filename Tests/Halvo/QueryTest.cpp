@@ -25,11 +25,11 @@ TEST(Query, ReadsEveryType) {
       "4|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL\n";
   Session session("AdvancedProperties=TimestampTZDisplayTimezone=utc");
   for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
-    EXPECT_EQ(session.Ask(u"SELECT * FROM sample.types WHERE id <> 3", purpose), kRows);
+    EXPECT_EQ(session.Run(u"SELECT * FROM sample.types WHERE id <> 3", purpose), kRows);
 }
 
-// Drill answers every statement with rows, which a batch has no place for.
-TEST(Query, IsNothingForABatch) {
+// Drill returns a result set for every statement, and ExecuteBatch doesn't allow result sets.
+TEST(Query, FailsInExecuteBatch) {
   Session session;
   const DSI::BatchResult result = session.GetStatement().ExecuteBatch({u"SELECT 1", u"DROP TABLE nothing"});
   ASSERT_EQ(result.size(), 2u);
@@ -37,7 +37,7 @@ TEST(Query, IsNothingForABatch) {
   EXPECT_FALSE(result[1].errors.empty());
 }
 
-TEST(Query, TellsItsColumnsBeforeItRuns) {
+TEST(Query, IsDescribedBeforeExecution) {
   constexpr struct {
     const char16_t* sql;
     const char* columns;
@@ -63,9 +63,10 @@ TEST(Query, TellsItsColumnsBeforeItRuns) {
   }
 }
 
-class Work {
+// An empty embedded database named "work" in a temporary folder.
+class WritableSchema {
  public:
-  Work() { m_folder.Write("work.db", ""); }
+  WritableSchema() { m_folder.Write("work.db", ""); }
   std::string GetSettings() const {
     return "Schema=work|AdvancedProperties=dataFolder=" + m_folder.GetPath("");
   }
@@ -74,49 +75,49 @@ class Work {
   TemporaryFolder m_folder;
 };
 
-TEST(Query, RunsStatementsJustAsOftenAsAsked) {
+TEST(Query, RunsOnceForEachExecuteAndNeverForPrepare) {
   constexpr char16_t kInsert[] = u"INSERT INTO numbers SELECT count(*) FROM numbers";
-  const Work work;
+  const WritableSchema schema;
   for (const char* more : {"", ";GetMetadataWithQueries=1"}) {
-    Session session(work.GetSettings() + more + "|CastIntervalToVarchar=1");
-    EXPECT_EQ(session.Ask(u"CREATE TABLE numbers(n INTEGER)"), "1|Done.\n");
-    EXPECT_EQ(session.Ask(kInsert, Purpose::DirectExecute), "1|Done.\n");
-    EXPECT_EQ(session.Ask(u"SELECT n FROM numbers"), "0\n");
+    Session session(schema.GetSettings() + more + "|CastIntervalToVarchar=1");
+    EXPECT_EQ(session.Run(u"CREATE TABLE numbers(n INTEGER)"), "1|Done.\n");
+    EXPECT_EQ(session.Run(kInsert, Purpose::DirectExecute), "1|Done.\n");
+    EXPECT_EQ(session.Run(u"SELECT n FROM numbers"), "0\n");
     const auto insert = session.Prepare(kInsert);
-    EXPECT_EQ(session.Ask(u"SELECT n FROM numbers"), "0\n");
+    EXPECT_EQ(session.Run(u"SELECT n FROM numbers"), "0\n");
     EXPECT_EQ(session.Execute(*insert), "1|Done.\n");
     EXPECT_EQ(session.Execute(*insert), "1|Done.\n");
-    EXPECT_EQ(session.Ask(u"SELECT n FROM numbers"), "0\n1\n2\n");
-    EXPECT_EQ(session.Ask(u"DROP TABLE numbers"), "1|Done.\n");
+    EXPECT_EQ(session.Run(u"SELECT n FROM numbers"), "0\n1\n2\n");
+    EXPECT_EQ(session.Run(u"DROP TABLE numbers"), "1|Done.\n");
   }
 }
 
-TEST(Query, ShowsIntervalsAsTextIfAsked) {
-  const Work work;
+TEST(Query, CastsIntervalsToVarcharIfConfigured) {
+  const WritableSchema schema;
   for (const char* more : {"", ";GetMetadataWithQueries=1"}) {
-    Session session(work.GetSettings() + more + "|CastIntervalToVarchar=1");
-    session.Ask(u"CREATE TABLE times(`a``b` \"INTERVAL YEAR TO MONTH\", n INTEGER)");
-    session.Ask(u"INSERT INTO times VALUES ('1-2', 3)");
+    Session session(schema.GetSettings() + more + "|CastIntervalToVarchar=1");
+    session.Run(u"CREATE TABLE times(`a``b` \"INTERVAL YEAR TO MONTH\", n INTEGER)");
+    session.Run(u"INSERT INTO times VALUES ('1-2', 3)");
     constexpr char16_t kQuery[] = u"SELECT * FROM times; -- all";
-    EXPECT_EQ(session.Ask(kQuery), "1-2|3\n");
+    EXPECT_EQ(session.Run(kQuery), "1-2|3\n");
     const auto query = session.Prepare(kQuery);
     EXPECT_EQ(Session::DescribeColumns(query->GetPrepareMetadata().get()),
               "a`b VARCHAR(65536), n SINTEGER(10)");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
-    // An outer query can't tell columns of the same name apart.
+    // An outer query can't distinguish columns with the same name, so the cast is skipped.
     constexpr char16_t kSameNames[] = u"SELECT a.n AS N, a.`a``b`, b.n + 1 AS n FROM times a, times b";
     for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
-      EXPECT_THAT(session.Ask(kSameNames, purpose), AllOf(StartsWith("3|"), EndsWith("|4\n")));
-    session.Ask(u"DROP TABLE times");
+      EXPECT_THAT(session.Run(kSameNames, purpose), AllOf(StartsWith("3|"), EndsWith("|4\n")));
+    session.Run(u"DROP TABLE times");
   }
 }
 
-// 3,000 rows, in batches of 1,000.
+// Returns the numbers from 1 to 3,000.
 constexpr char16_t kRows[] =
     u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) SELECT i FROM n";
 
-TEST(Query, SaysWhatWentWrong) {
+TEST(Query, ReportsTheSqlStateAndReasonOfAFailure) {
   const struct {
     const char* settings;
     const char16_t* sql;
@@ -124,7 +125,7 @@ TEST(Query, SaysWhatWentWrong) {
     const char* part;
   } cases[] = {
       {"", u"SELECT nothing", "HY000", "\"nothing\""},
-      // Looks like a code for lost connections.
+      // The message contains the code of a lost connection, but doesn't begin with it.
       {"", u"S30001", "HY000", "near \"S30001\""},
       {"failAfterBatches=0", kRows, "08S01", "[30014]"},
       {"failAfterBatches=2", kRows, "08S01", "[30014]"},
@@ -134,7 +135,7 @@ TEST(Query, SaysWhatWentWrong) {
   for (const auto& [settings, sql, error, part] : cases) {
     Session session(std::string("AdvancedProperties=rowsPerBatch=1000;") + settings);
     for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute}) {
-      EXPECT_THAT(session.Ask(sql, purpose), AllOf(StartsWith(error), HasSubstr(part))) << settings;
+      EXPECT_THAT(session.Run(sql, purpose), AllOf(StartsWith(error), HasSubstr(part))) << settings;
     }
   }
 }
@@ -190,7 +191,7 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
   }
 }
 
-TEST(Query, SurvivesCancelsAtAnyMoment) {
+TEST(Query, SurvivesCancellationAtAnyMoment) {
   Session session("AdvancedProperties=rowsPerBatch=10;NumberOfPrefetchBuffers=1");
   const auto query = session.Prepare(kRows);
   DSI::IResult& result = *query->GetResults().GetCurrentResult();
@@ -200,11 +201,11 @@ TEST(Query, SurvivesCancelsAtAnyMoment) {
       std::this_thread::sleep_for(std::chrono::microseconds(i * 5));
       execution.request_stop();
     });
-    const std::string answer = session.Describe([&] {
+    const std::string output = session.Describe([&] {
       query->Execute(execution.get_token());
       return Session::Fetch(result, i);
     });
-    EXPECT_TRUE(answer.empty() || answer.starts_with("1\n") || answer.starts_with("HY008")) << answer;
+    EXPECT_TRUE(output.empty() || output.starts_with("1\n") || output.starts_with("HY008")) << output;
     if (i % 3 == 0) result.CloseCursor();
     other.join();
   }

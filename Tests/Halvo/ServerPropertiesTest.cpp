@@ -33,7 +33,7 @@ std::map<int, std::string> DescribeAll(const TestConnection& connection) {
   return values;
 }
 
-TEST(ServerProperties, SayWhatTheServerSays) {
+TEST(ServerProperties, ReflectTheServerAndTheSettings) {
   struct Case {
     std::string advancedProperties;
     std::int32_t id;
@@ -42,13 +42,13 @@ TEST(ServerProperties, SayWhatTheServerSays) {
   constexpr int kAllIntervals = SQL_FN_TSI_FRAC_SECOND | SQL_FN_TSI_SECOND | SQL_FN_TSI_MINUTE |
                                 SQL_FN_TSI_HOUR | SQL_FN_TSI_DAY | SQL_FN_TSI_MONTH | SQL_FN_TSI_YEAR;
   const std::string intervals = std::to_string(kAllIntervals);
-  const std::string intervalsOfSeconds = std::to_string(kAllIntervals & ~SQL_FN_TSI_FRAC_SECOND);
+  const std::string intervalsWithoutFractions = std::to_string(kAllIntervals & ~SQL_FN_TSI_FRAC_SECOND);
   const Case cases[] = {
       {"serverName=Drill1", DSI_CONN_SERVER_NAME, "\"Drill1\""},
       {"serverVersion=1.16.3", DSI_CONN_DBMS_VER, "\"01.16.0003\""},
-      {"serverVersion=1.14.0", DSI_CONN_TIMEDATE_ADD_INTERVALS, intervalsOfSeconds},
+      {"serverVersion=1.14.0", DSI_CONN_TIMEDATE_ADD_INTERVALS, intervalsWithoutFractions},
       {"serverVersion=1.15.0", DSI_CONN_TIMEDATE_ADD_INTERVALS, intervals},
-      {"serverName=my dremio", DSI_CONN_TIMEDATE_DIFF_INTERVALS, intervalsOfSeconds},
+      {"serverName=my dremio", DSI_CONN_TIMEDATE_DIFF_INTERVALS, intervalsWithoutFractions},
       {"serverName=my dremio", DSI_CONN_DBMS_NAME, "\"Dremio\""},
       {"CustomServerName=Dremio 4", DSI_CONN_DBMS_NAME, "\"Dremio\""},
       {"CustomServerVersion=1.10", DSI_CONN_DBMS_VER, "\"01.10.0000\""},
@@ -78,7 +78,7 @@ TEST(ServerProperties, SayWhatTheServerSays) {
       {"", DSI_CONN_TXN_CAPABLE, std::to_string(SQL_TC_NONE)},
       {"EnableSimulatedTransactions=1", DSI_CONN_TXN_CAPABLE, std::to_string(SQL_TC_ALL)},
       {"NonZeroNameMaxLen=1", DSI_CONN_MAX_TABLE_NAME_LEN, "255"},
-      // Servers that can't tell, or aren't asked.
+      // The defaults apply if the server has no metadata requests or the driver doesn't use them.
       {"GetMetadataWithQueries=1", DSI_CONN_CATALOG_USAGE, "0"},
       {"serverVersion=1.8.0", DSI_CONN_CATALOG_USAGE, "0"},
       {"serverVersion=1.9.0", DSI_CONN_CATALOG_USAGE, "31"},
@@ -95,7 +95,7 @@ TEST(ServerProperties, SayWhatTheServerSays) {
   }
 }
 
-TEST(ServerProperties, KeepTheirTypesAndComeBackAfterAReset) {
+TEST(ServerProperties, KeepTheirTypesAndAreRestoredByAReset) {
   Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
@@ -118,7 +118,7 @@ TEST(ServerProperties, KeepTheirTypesAndComeBackAfterAReset) {
   EXPECT_EQ(DescribeAll(connection), values);
 }
 
-TEST(ServerProperties, MayBeSettingsOfTheWholeDriver) {
+TEST(ServerProperties, CanComeFromDriverWideSettings) {
   const TemporaryFolder folder;
   const std::string file = folder.Write(
       "driver.ini", "[Driver]\nMaxTableNameLen=77\nMaxColumnNameLen=78\nIgnoreTransactions=TRUE\n");
@@ -134,7 +134,7 @@ TEST(ServerProperties, MayBeSettingsOfTheWholeDriver) {
   }
 }
 
-TEST(ServerProperties, DontSurviveAConnectionToAnotherServer) {
+TEST(ServerProperties, AreResetWhenConnectingToAnotherServer) {
   Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment), fresh(*environment);

@@ -11,7 +11,8 @@
 
 namespace Kovra::Halvo {
 
-// A connection to the sample databases with a statement on it. `settings` is "Key=value|Key=value".
+// A connection to the embedded sample databases, with one statement. `settings` has the form
+// "Key=value|Key=value".
 class Session : private DSI::IWarningListener {
  public:
   using Purpose = DSI::IDataEngine::Purpose;
@@ -30,8 +31,8 @@ class Session : private DSI::IWarningListener {
     return m_dataEngine->Prepare(sql, purpose, {});
   }
 
-  // What executing the text gives: its rows, and warnings behind them. An error is "SQLSTATE text".
-  std::string Ask(const Support::kovra_wstring& sql, Purpose purpose = Purpose::DirectExecute) {
+  // Executes a statement. Returns its rows followed by its warnings, or its error as "SQLSTATE message".
+  std::string Run(const Support::kovra_wstring& sql, Purpose purpose = Purpose::DirectExecute) {
     return Describe([&] { return Execute(*Prepare(sql, purpose)); });
   }
   std::string Execute(DSI::IQueryExecutor& executor) {
@@ -39,10 +40,12 @@ class Session : private DSI::IWarningListener {
     return Fetch(*executor.GetResults().GetCurrentResult());
   }
 
-  // "1|x\n2|NULL\n", each value as the driver shows it in text.
-  static std::string Fetch(DSI::IResult& result, std::size_t mostRows = SIZE_MAX);
+  // Fetches rows as SQL_C_CHAR and returns them in the form "1|x\n2|NULL\n".
+  static std::string Fetch(DSI::IResult& result, std::size_t maxRows = SIZE_MAX);
+  // Returns the columns in the form "name TYPE(size) NOT NULL, ...", or "unknown" for null.
   static std::string DescribeColumns(const DSI::DSIResultSetColumns* columns);
 
+  // Calls `body`. Returns its result followed by the warnings that it posted, or the error that it threw.
   template <class Body>
   std::string Describe(Body body) {
     m_warnings.clear();
@@ -73,7 +76,7 @@ class Session : private DSI::IWarningListener {
   std::string m_warnings;
 };
 
-inline std::string Session::Fetch(DSI::IResult& result, std::size_t mostRows) {
+inline std::string Session::Fetch(DSI::IResult& result, std::size_t maxRows) {
   const auto columns = result.GetSelectColumns();
   std::vector<std::unique_ptr<Support::SqlData>> values;
   std::vector<std::unique_ptr<Support::ISqlToCConverter>> converters;
@@ -88,7 +91,7 @@ inline std::string Session::Fetch(DSI::IResult& result, std::size_t mostRows) {
     converters.push_back(Support::SqlConverterFactory().CreateNewSqlToCConverter(type, text.GetMetadata()));
   }
   std::string rows;
-  for (; mostRows > 0 && result.Move(); --mostRows) {
+  for (; maxRows > 0 && result.Move(); --maxRows) {
     for (std::uint16_t i = 0; i < values.size(); ++i) {
       values[i]->SetNull(false);
       result.RetrieveData(i, *values[i]);

@@ -290,7 +290,7 @@ TEST_F(SetupTest, TestsTheConnectionAndListsCatalogsAndSchemas) {
             "Catalog mine|DRILL\nSchema |INFORMATION_SCHEMA|cp|sample\nCANCEL");
   EXPECT_THAT(RunScript(configuration,
                         embedded + "AdvancedProperties=IncludedSchemas=cp;failAfterBatches=0\nvSchema"),
-              HasSubstr("The server's schemas can't be listed; type the name instead. ([Kovra]"));
+              HasSubstr("The server's schemas can't be listed. Type the schema name instead. ([Kovra]"));
   EXPECT_THAT(
       RunScript(
           configuration,

@@ -26,12 +26,12 @@ void Log(Support::ILogger& log, LogLevel level, const char* format, const Argume
 
 const char* ToText(bool value) { return value ? "true" : "false"; }
 
-// The settings that the client library has only once for the whole process.
+// The settings that the client library stores once for the whole process.
 struct ClientConfiguration {
   std::int32_t handshakeTimeout, queryTimeout, heartbeatFrequency;
   std::string clientName, saslPluginPath;
-  std::string logFilePrefix;  // in the folder of the driver's own logs
-  std::optional<std::int32_t> logLevel;
+  std::string logFilePrefix;             // includes the driver's log folder
+  std::optional<std::int32_t> logLevel;  // unset if the client library's log is off
 
   explicit ClientConfiguration(const HVConnectionSettings& settings);
   bool operator==(const ClientConfiguration&) const = default;
@@ -49,6 +49,7 @@ ClientConfiguration::ClientConfiguration(const HVConnectionSettings& settings)
 
   const LogLevel level = DSI::DSILog::ParseLogLevel(Support::KovraSettingReader::GetLogLevel());
   if (!settings.enableDrillClientLog || level == LogLevel::Off) return;
+  // The client library numbers its levels in the opposite direction: 0 is trace.
   logLevel = static_cast<std::int32_t>(LogLevel::Trace) - static_cast<std::int32_t>(level);
   logFilePrefix = Support::KovraSettingReader::GetLogPath() + HVUtils::GetDrillClientLogPrefix();
 }
@@ -70,8 +71,9 @@ void ClientConfiguration::Apply() const {
   Drill::DrillClient::initLogging((logFilePrefix + time).c_str(), *logLevel);
 }
 
-// Configures the library and returns a copy of the result, which other connections can't change any more. No
-// lock is held while connecting, so a server that doesn't answer delays no other connection.
+// Configures the client library and returns a copy of its configuration, which other connections can't
+// change. The caller can therefore connect without a lock, and an unresponsive server delays no other
+// connection.
 Drill::ClientConfiguration ConfigureDrillClient(const HVConnectionSettings& settings) {
   static std::mutex lock;
   static Support::NeverDestroyed<std::optional<ClientConfiguration>> applied;
@@ -121,17 +123,18 @@ void StandardizeSSLError(const std::string& message, const HVConnectionSettings&
   }
 }
 
+// Returns the name of the host that could not be resolved.
 std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionSettings& settings) {
   if (!client.getUnknownHost().empty()) return client.getUnknownHost();
   if (settings.connectionType != ConnectionType::ZooKeeper) return settings.host;
   return settings.zkQuorum.substr(0, settings.zkQuorum.find_first_of(":,"));
 }
 
-[[noreturn]] void ThrowRefusal(Drill::ConnectionStatus status, const Drill::DrillClient& client,
-                               const HVConnectionSettings& settings) {
+[[noreturn]] void ThrowConnectError(Drill::ConnectionStatus status, const Drill::DrillClient& client,
+                                    const HVConnectionSettings& settings) {
   const Support::kovra_wstring text = Support::Utf8ToWString(client.getError());
   std::string server = GetDrillAddress(settings);
-  server.erase(0, server.find('=') + 1);  // people don't know "local="
+  server.erase(0, server.find('=') + 1);  // Show the address without "local=" or "zk=".
   const Support::kovra_wstring address = Support::Utf8ToWString(server);
   switch (status) {
     case Drill::ConnectionStatus::Failure:
@@ -145,7 +148,7 @@ std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionS
     case Drill::ConnectionStatus::HostNotFound:
       Throw(HVErrors::kHostNotFound, {Support::Utf8ToWString(GetUnknownHost(client, settings)), text});
     case Drill::ConnectionStatus::AuthenticationFailure:
-      // The server refuses a delegation with the same answer as wrong credentials.
+      // The server sends the same response for a rejected delegation as for wrong credentials.
       if (!settings.delegationUid.empty())
         Throw(HVErrors::kDelegationFailed, {Support::Utf8ToWString(settings.delegationUid), text});
       Throw(HVErrors::kAuthenticationFailed, {text});
@@ -163,7 +166,7 @@ std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionS
 std::string GetDrillAddress(const HVConnectionSettings& settings) {
   if (settings.connectionType != ConnectionType::ZooKeeper)
     return "local=" + settings.host + ':' + settings.port;
-  // An id with a "/" is a whole path.
+  // A cluster id that contains "/" is a complete ZooKeeper path.
   const std::string& id = settings.zkClusterId;
   std::string root = id.starts_with('/') ? "" : "/";
   if (id.find('/') == id.npos) root += HVUtils::GetZKQuorumRoot() + '/';
@@ -226,10 +229,11 @@ void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& sett
       client.connect(address, GetDrillUserProperties(settings), ConfigureDrillClient(settings));
   if (status == Drill::ConnectionStatus::Success) return Log(log, LogLevel::Info, "Connection successfully.");
   const std::string& error = client.getError();
-  const bool maybeTls =
+  const bool mayBeTlsFailure =
       status == Drill::ConnectionStatus::Failure || status == Drill::ConnectionStatus::HandshakeFailure;
-  if (maybeTls && settings.enableErrorMessageStandardization) StandardizeSSLError(error, settings, log);
-  ThrowRefusal(status, client, settings);
+  if (mayBeTlsFailure && settings.enableErrorMessageStandardization)
+    StandardizeSSLError(error, settings, log);
+  ThrowConnectError(status, client, settings);
 }
 
 }  // namespace Kovra::Halvo

@@ -6,14 +6,17 @@
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
 
-// How the settings of a connection reach the Drill client library, and how its refusals reach the user.
+// Translates connection settings for the Drill client library, and its connection failures into ODBC errors.
 namespace Kovra::Halvo {
 
-// Where to connect to, in the form that the library wants.
+// Returns the address for DrillClient::connect: "local=host:port" or "zk=quorum/root/id".
 std::string GetDrillAddress(const HVConnectionSettings& settings);
+
+// Returns the properties for DrillClient::connect: credentials, default schema, TLS options and the advanced
+// properties that are passed through.
 Drill::DrillUserProperties GetDrillUserProperties(const HVConnectionSettings& settings);
 
-// Connects, or throws the error that tells why not.
+// Connects the client. Throws an ErrorException with the reason if that fails.
 void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& settings, Support::ILogger& log);
 
 }  // namespace Kovra::Halvo

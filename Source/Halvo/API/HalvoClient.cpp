@@ -19,13 +19,13 @@ void Log(Support::ILogger& log, LogLevel level, const char* function, const char
   log.Log(level, "Kovra::Halvo", "HalvoClient", function, format, arguments...);
 }
 
-Drill::status_t TellListener(Drill::QueryHandle query, Drill::RecordBatch* batch,
-                             const Drill::DrillClientError* error) {
+Drill::status_t NotifyListener(Drill::QueryHandle query, Drill::RecordBatch* batch,
+                               const Drill::DrillClientError* error) {
   auto& listener = *static_cast<IQueryListener*>(Drill::DrillClient::getApplicationContext(query));
   return listener.Update(query, RecordBatchPtr(batch), error) ? Drill::QRY_SUCCESS : Drill::QRY_CANCELED;
 }
 
-// "1.16.0"; numbers that are missing are 0.
+// Parses a version such as "1.16.0". Missing numbers become 0.
 void ParseServerVersion(const std::string& text, ServerIdentity& server) {
   const char* at = text.data();
   const char* const end = at + text.size();
@@ -64,9 +64,10 @@ void HalvoClient::DetectServer() {
   if (!m_settings.customServerName.empty()) m_server.name = m_settings.customServerName;
   if (!m_settings.customServerVersion.empty()) ParseServerVersion(m_settings.customServerVersion, m_server);
 
-  const bool isCapable = m_server.IsDremio() || m_server.majorVersion >= 2 ||
-                         (m_server.majorVersion == 1 && m_server.minorVersion >= 9);
-  m_hasServerMetadataSupport = m_metadata && isCapable && !m_settings.getMetadataWithQueries.value_or(false);
+  const bool hasMetadataRequests = m_server.IsDremio() || m_server.majorVersion >= 2 ||
+                                   (m_server.majorVersion == 1 && m_server.minorVersion >= 9);
+  m_hasServerMetadataSupport =
+      m_metadata && hasMetadataRequests && !m_settings.getMetadataWithQueries.value_or(false);
   if (m_settings.getMetadataWithQueries == false && !m_hasServerMetadataSupport)
     Log(m_log, LogLevel::Warning, "DetectServer", "Server does not support metadata API, using query mode.");
   Log(m_log, LogLevel::Info, "DetectServer", "Server/Client Metadata Support based on server version: %s.",
@@ -76,7 +77,7 @@ void HalvoClient::DetectServer() {
 bool HalvoClient::IsCatalog(const Support::kovra_wstring& name, std::stop_token stop) {
   std::unique_lock lock(m_catalogsLock);
   if (m_catalogs.empty()) {
-    // Who asks can be told to stop, so nobody waits for another's question.
+    // The lock is released during the request, because a thread that waits for a mutex can't be canceled.
     lock.unlock();
     auto catalogs = ReadCatalogs(std::move(stop));
     lock.lock();
@@ -90,10 +91,10 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
   if (m_hasServerMetadataSupport && m_settings.isCatalogGiven) {
     names.push_back(Support::Utf8ToWString(m_settings.catalog));
   } else if (m_hasServerMetadataSupport) {
-    const auto catalogs = Ask<std::vector<Drill::meta::CatalogMetadata>>(
-        stop, [this](auto... end) { m_metadata->getCatalogs("%", end...); });
+    const auto catalogs = SendAndWait<std::vector<Drill::meta::CatalogMetadata>>(
+        stop, [this](auto... arguments) { m_metadata->getCatalogs("%", arguments...); });
     if (stop.stop_requested())
-      KOVRA_THROW(HVException(HVErrors::kQueryCanceled, {u"Reading the names of catalogs"}));
+      KOVRA_THROW(HVException(HVErrors::kQueryCanceled, {u"Reading the catalog names"}));
     if (catalogs) {
       for (const auto& catalog : *catalogs) names.push_back(Support::Utf8ToWString(catalog.catalogName));
     } else {
@@ -105,12 +106,12 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
   return names;
 }
 
-DrillAnswer<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
-                                                                std::stop_token stop) {
+DrillResponse<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
+                                                                  std::stop_token stop) {
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
-  return Ask<Drill::PreparedStatement>(std::move(stop),
-                                       [&](auto... end) { m_client.prepareQuery(text, end...); });
+  return SendAndWait<Drill::PreparedStatement>(
+      std::move(stop), [&](auto... arguments) { m_client.prepareQuery(text, arguments...); });
 }
 
 DrillRequest HalvoClient::ExecuteStatementDirect(const Support::kovra_wstring& sql,
@@ -118,7 +119,7 @@ DrillRequest HalvoClient::ExecuteStatementDirect(const Support::kovra_wstring& s
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "ExecuteStatementDirect", "Execute query '%s'", text.c_str());
   Drill::QueryHandle request = nullptr;
-  m_client.submitQuery(Drill::QueryType::SQL, text, TellListener, &listener, &request);
+  m_client.submitQuery(Drill::QueryType::SQL, text, NotifyListener, &listener, &request);
   return {request, {this}};
 }
 
@@ -126,7 +127,7 @@ DrillRequest HalvoClient::ExecutePreparedStatement(const Drill::PreparedStatemen
                                                    IQueryListener& listener) {
   Log(m_log, LogLevel::Info, "ExecutePreparedStatement", "Execute query '%s'", statement.sql.c_str());
   Drill::QueryHandle request = nullptr;
-  m_client.executeQuery(statement, TellListener, &listener, &request);
+  m_client.executeQuery(statement, NotifyListener, &listener, &request);
   return {request, {this}};
 }
 
@@ -135,7 +136,7 @@ void HalvoClient::CancelStatement(Drill::QueryHandle request) noexcept {
     m_client.cancelQuery(request);
     Log(m_log, LogLevel::Debug, "CancelStatement", "Send cancel request to drill client.");
   } catch (...) {
-    // The query goes on. Nobody here can help that.
+    // Canceling is best effort: if the request can't be sent, the query keeps running.
   }
 }
 

@@ -25,32 +25,33 @@ struct RequestCloser {
   HalvoClient* client = nullptr;
   void operator()(Drill::QueryHandle request) const;
 };
-// A request that was sent. Closing it ends it: from then on no listener is called, and what its answer
-// consisted of (but not the batches) is gone. Don't close it on a thread that a listener is called on.
+// Owns a request to the server. Destroying it cancels the request, stops all listener calls and frees the
+// response, except for record batches. It must not be destroyed on a thread that calls a listener.
 using DrillRequest = std::unique_ptr<Drill::Request, RequestCloser>;
 
-// Hears of a query's rows, on a thread of the Drill client library.
+// Receives the result of a query, on a thread of the Drill client library.
 class IQueryListener {
  public:
   virtual ~IQueryListener() = default;
-  // Gets each batch, and at the end a call with neither batch nor error. An error is the end, too. The next
-  // batch waits until this returns. False: nothing more is wanted, and there will be no further call.
+  // Receives each batch. The last call has no batch, and has an error if the query failed. The next batch is
+  // not delivered until this call returns. Returning false cancels the query, and no further call follows.
   virtual bool Update(Drill::QueryHandle query, RecordBatchPtr batch,
                       const Drill::DrillClientError* error) = 0;
 };
 
-// The answer to a question that was waited for: a Drill::PreparedStatement, or a std::vector of records.
+// The response to a synchronous request: either an error or a T, which is a Drill::PreparedStatement or a
+// std::vector of metadata records. Converts to true if it holds a T.
 template <class T>
-class DrillAnswer {
+class DrillResponse {
  public:
-  DrillAnswer() = default;
-  DrillAnswer(DrillRequest request, const T* result, const Drill::DrillClientError* error)
+  DrillResponse() = default;
+  DrillResponse(DrillRequest request, const T* result, const Drill::DrillClientError* error)
       : m_request(std::move(request)), m_result(result), m_error(error) {}
 
   explicit operator bool() const { return m_result && !m_error; }
   const T& operator*() const { return *m_result; }
 
-  // Why there is none.
+  // Returns QRY_SUCCESS, or the status with which the request failed.
   Drill::status_t GetStatus() const {
     if (m_error) return m_error->status;
     return m_result ? Drill::QRY_SUCCESS : Drill::QRY_FAILURE;
@@ -58,11 +59,12 @@ class DrillAnswer {
   std::string GetErrorText() const { return m_error ? m_error->msg : std::string(); }
 
  private:
-  DrillRequest m_request;  // owns what the others point to
+  DrillRequest m_request;  // owns the objects that m_result and m_error point to
   const T* m_result = nullptr;
   const Drill::DrillClientError* m_error = nullptr;
 };
 
+// The product name and version of a server.
 struct ServerIdentity {
   std::string name;
   std::uint32_t majorVersion = 0, minorVersion = 0, patchVersion = 0;
@@ -70,45 +72,48 @@ struct ServerIdentity {
   bool IsDremio() const;
 };
 
-// A session with a Drill server, from connect to disconnect. The connection owns it; its statements send
-// their queries through it, from any thread, and are gone before it goes.
+// A session with a Drill server, from connect to disconnect. HVConnection owns it. Statements may send
+// requests through it from any thread, and must be destroyed before it.
 class HalvoClient {
  public:
-  // Connects. Throws an ErrorException that says why it can't.
+  // Connects to the server, or throws an ErrorException. `log` and `settings` must outlive the client.
   HalvoClient(Support::ILogger& log, const HVConnectionSettings& settings);
   ~HalvoClient();
   HalvoClient(const HalvoClient&) = delete;
   HalvoClient& operator=(const HalvoClient&) = delete;
 
-  // Learns the columns of a query that is to be executed later. Waits for the answer, until it is told to
-  // stop.
-  DrillAnswer<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql, std::stop_token stop);
+  // Prepares a query on the server and waits for the response. `stop` cancels the request.
+  DrillResponse<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql,
+                                                       std::stop_token stop);
 
-  // Send a query. The listener is told of the outcome in every case, maybe before these return, and has to
-  // live as long as the request.
+  // These two functions send a query without waiting. The listener always receives the outcome, possibly
+  // before the function returns, and must outlive the request.
   DrillRequest ExecuteStatementDirect(const Support::kovra_wstring& sql, IQueryListener& listener);
   DrillRequest ExecutePreparedStatement(const Drill::PreparedStatement& statement, IQueryListener& listener);
-  // Asks the query to end soon. Its listener is told when it has.
+  // Requests that a query be canceled. Its listener is called when it has ended.
   void CancelStatement(Drill::QueryHandle request) noexcept;
 
-  // False once the server has gone.
+  // Returns false once the connection has been lost.
   bool IsConnected() const { return m_client.isConnected(); }
-  // As the server says, unless the settings say something else.
+  // Returns the name and version that the server reports, unless CustomServerName or CustomServerVersion
+  // overrides them.
   const ServerIdentity& GetServerIdentity() const { return m_server; }
-  // Null if the server has none to offer.
+  // Returns the client library's metadata interface, or null if it has none for this connection.
   Drill::Metadata* GetMetadata() const { return m_metadata.get(); }
-  // Whether the server has a catalog of that name. The first question asks the server; it throws HY008 when
-  // it is told to stop.
+  // Returns whether `name` is the name of a catalog, ignoring case. The first call may request the names from
+  // the server; it throws HY008 if `stop` cancels that request.
   bool IsCatalog(const Support::kovra_wstring& name, std::stop_token stop);
-  // Whether the server prepares queries and answers catalog functions. If not, both take ordinary queries.
+  // Returns whether the driver uses the server's prepare and metadata requests. If not, it uses ordinary
+  // queries for both.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
-  // Asks the server's metadata and waits for the answer, until it is told to stop. `send` is called with what
-  // every request ends with:
-  //   client.Ask<std::vector<Drill::meta::TableMetadata>>(stop, [&](auto... end) {
-  //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, end...);
+  // Sends a prepare or metadata request and waits for the response. `stop` cancels the request. `send`
+  // receives the listener, the context and the handle, which are the last three arguments of every request:
+  //
+  //   client.SendAndWait<std::vector<Drill::meta::TableMetadata>>(stop, [&](auto... arguments) {
+  //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, arguments...);
   //   });
   template <class T, class Send>
-  DrillAnswer<T> Ask(std::stop_token stop, Send send);
+  DrillResponse<T> SendAndWait(std::stop_token stop, Send send);
 
  private:
   friend RequestCloser;
@@ -127,14 +132,14 @@ class HalvoClient {
   std::unique_ptr<Drill::Metadata, MetadataFreer> m_metadata{nullptr, {m_client}};
   ServerIdentity m_server;
   bool m_hasServerMetadataSupport = false;
-  std::mutex m_catalogsLock;
-  std::vector<Support::kovra_wstring> m_catalogs;  // empty until the server was asked
+  std::mutex m_catalogsLock;                       // guards m_catalogs
+  std::vector<Support::kovra_wstring> m_catalogs;  // empty until IsCatalog has read the names
 };
 
 template <class T, class Send>
-DrillAnswer<T> HalvoClient::Ask(std::stop_token stop, Send send) {
+DrillResponse<T> HalvoClient::SendAndWait(std::stop_token stop, Send send) {
   struct Waiter {
-    Support::Semaphore answered;
+    Support::Semaphore hasResponse;
     const T* result = nullptr;
     const Drill::DrillClientError* error = nullptr;
   } waiter;
@@ -143,14 +148,14 @@ DrillAnswer<T> HalvoClient::Ask(std::stop_token stop, Send send) {
         Waiter& waiting = *static_cast<Waiter*>(context);
         waiting.result = result;
         waiting.error = error;
-        waiting.answered.Post();
+        waiting.hasResponse.Post();
         return error ? error->status : Drill::QRY_SUCCESS;
       };
   Drill::QueryHandle request = nullptr;
   send(listener, static_cast<void*>(&waiter), &request);
   {
     const std::stop_callback cancel(std::move(stop), [&] { CancelStatement(request); });
-    waiter.answered.Wait();
+    waiter.hasResponse.Wait();
   }
   return {DrillRequest(request, {this}), waiter.result, waiter.error};
 }

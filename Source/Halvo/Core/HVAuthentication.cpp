@@ -26,7 +26,7 @@ constexpr Method kMethods[] = {
     {"Username", AuthenticationType::Username},
     {"Kerberos", AuthenticationType::Kerberos, HVUtils::IsKerberosAuthSupported},
     {"Plain", AuthenticationType::Plain},
-    {"Basic Authentication", AuthenticationType::Plain},  // an older name
+    {"Basic Authentication", AuthenticationType::Plain},  // legacy name
     {"QorvSASL", AuthenticationType::QorvSasl, HVUtils::IsQorvSaslAuthSupported},
 };
 
@@ -36,7 +36,7 @@ AuthenticationType ParseAuthenticationType(const Support::kovra_wstring& name) {
   const Method* method =
       std::ranges::find_if(kMethods, [&](const Method& row) { return name.IsEqual(row.name, false); });
   if (method != std::end(kMethods) && method->isSupported()) return method->type;
-  // That vendor's customers expect to have it.
+  // Users of the Qorv-branded driver expect QorvSASL, so they get a more specific message.
   const bool isExpected =
       method != std::end(kMethods) && method->type == AuthenticationType::QorvSasl &&
       Support::kovra_wstring(DriverSupport::DSProductHelper::GetVendorName()).IsEqual(u"Qorv", false);
@@ -67,7 +67,7 @@ std::string GetSaslPluginPath(bool useOnlySspi) {
 
   const std::lock_guard lock(choice->lock);
   if (choice->path.empty()) {
-    // The plug-ins need this library. It stays loaded, as they do.
+    // The GSSAPI plug-in needs this library. Like the plug-ins, it is never unloaded.
     choice->usesGssapi = !useOnlySspi && dlopen("libgssapi_krb5.so.2", RTLD_LAZY | RTLD_LOCAL);
     const std::string folder = Support::Platform::GetModuleFolder();
     choice->path = folder + (choice->usesGssapi ? "saslGSSAPI" : "saslSSPI") + ':' + folder + "sasl2";

@@ -5,16 +5,19 @@
 
 #include "Halvo/Core/HVConnectionSettings.h"
 
-// How a connection proves who it is.
+// The values of the AuthenticationType setting, and the SASL plug-ins that implement them.
 namespace Kovra::Halvo {
 
-// Throws if there is no such type, or if this driver doesn't have it.
+// Returns the type with a name, ignoring case. Throws if the name is unknown or the product definition
+// disables the type.
 AuthenticationType ParseAuthenticationType(const Support::kovra_wstring& name);
 const char* GetAuthenticationTypeName(AuthenticationType type);
-std::vector<std::string> GetAuthenticationTypeNames();  // of those that this driver has
+// Returns the names of the enabled types, without legacy names.
+std::vector<std::string> GetAuthenticationTypeNames();
 
-// The folders in which the Drill client looks for its plug-ins. The first connection decides for the whole
-// process which kind of Kerberos they offer. Throws 28000 if that isn't the kind that is wanted now.
+// Returns the colon-separated folders in which the client library looks for SASL plug-ins. The first call
+// chooses the Kerberos plug-in for the whole process. A later call with `useOnlySspi` throws 28000 if GSSAPI
+// was chosen.
 std::string GetSaslPluginPath(bool useOnlySspi);
 
 }  // namespace Kovra::Halvo

@@ -14,6 +14,7 @@
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Halvo/DataEngine/FunctionEscapes.h"
+#include "Halvo/DataEngine/ResultColumns.h"
 #include "Halvo/Setup/HVDialogUtils.h"
 #include "Halvo/Setup/HVMainDialog.h"
 #include "Support/Tools/Trace.h"
@@ -25,7 +26,7 @@ namespace DSProductHelper = DriverSupport::DSProductHelper;
 using DSI::DSIConnSettingRequestMap;
 using Support::kovra_wstring;
 
-// The logs of a process are numbered.
+// Creates the log of a connection. Its file name holds a number that is unique in the process.
 std::unique_ptr<Support::ILogger> CreateConnectionLog() {
   static std::atomic<std::uint64_t> count = 0;
   return DSProductHelper::CreateLogger(DSProductHelper::GetConnectionLogFileName(count++));
@@ -82,13 +83,13 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   auto client = std::make_unique<HalvoClient>(*m_log, m_settings);
   SetServerProperties(*this, m_settings, *client);
   m_settings.identifierQuote = Get(DSI::DSI_CONN_IDENTIFIER_QUOTE_CHAR).GetAsUtf8();
-  // Servers up to this version don't say how long texts may be.
+  // Drill up to 1.11 doesn't report the lengths of string columns.
   const ServerIdentity& server = client->GetServerIdentity();
   if (m_settings.stringColumnLength < 1 && !server.IsDremio() && server.majorVersion == 1 &&
       server.minorVersion <= 11) {
     Log("Setting default string column length for current connection session due to invalid input or server "
         "compatibility.");
-    m_settings.stringColumnLength = 65536;
+    m_settings.stringColumnLength = kDefaultColumnLength;
   }
   m_client = std::move(client);
 }
@@ -98,12 +99,14 @@ void HVConnection::Log(const char* format, const Arguments&... arguments) const 
   m_log->Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect", format, arguments...);
 }
 
+// Turns TLS off, with a warning, if the product definition disables it.
 void HVConnection::CheckTls() {
   if (!m_settings.isTlsEnabled || HVUtils::IsSslSupported()) return;
   m_settings.isTlsEnabled = false;
   PostWarning(HVException(HVErrors::kTlsNotSupported));
 }
 
+// Normalizes TimestampTZDisplayTimezone to "utc" or "local", and warns of any other value.
 void HVConnection::CheckDisplayTimezone() {
   std::string& timezone = m_settings.timestampTzDisplayTimezone;
   const kovra_wstring given = Support::Utf8ToWString(timezone);

@@ -8,7 +8,8 @@
 
 namespace Kovra::Halvo {
 
-// A connection to a Drill server. It owns the settings and the session that its statements use.
+// A connection to a Drill server. It owns the settings and the HalvoClient that its statements use. The ODBC
+// connection handle owns it and serializes connecting and disconnecting.
 class HVConnection : public DriverSupport::DSCommonConnection {
  public:
   explicit HVConnection(DSI::IEnvironment& environment);
@@ -16,18 +17,21 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   Support::ILogger& GetDriverLog() override { return *m_log; }
   std::unique_ptr<DSI::IStatement> CreateStatement() override;
   void Disconnect() override;
-  // Whether the connection is dead, the client library knows best.
+  // Returns a property. DSI_CONN_CONNECTION_DEAD reflects the current state of the client library's
+  // connection.
   Support::AttributeData GetProperty(std::int32_t id) const override;
+  // Applies the ConvertToCast and RemoveQryCatalog settings to a statement.
   Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token stop) override;
   const Support::TypeFactoryProvider& GetTypeFactoryProvider() const override;
-  // AdvancedProperties may hold anything that a Drill client understands, secrets included.
+  // Returns whether a setting's value must be hidden in logs.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
 
-  // Shows the window of the setup, with all settings.
+  // Shows the setup window with all settings. Returns false if the user cancels, and throws IM008 if no
+  // window can be shown.
   bool PromptDialog(const DSI::DSIConnSettingResponseMap& response, DSI::DSIConnSettingRequestMap& settings,
                     void* parentWindow, bool onlyRequired) override;
 
-  // Every statement commits itself, so there is never anything to do.
+  // Drill has no transactions, so these functions do nothing.
   void BeginTransaction() override {}
   void Commit() override {}
   void Rollback() override {}
@@ -49,8 +53,8 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   const std::unique_ptr<Support::ILogger> m_log;
   const HVTypeFactoryProvider m_customTypes;
   HVConnectionSettings m_settings;
-  std::atomic<bool> m_usesCustomTypes = false;  // as the settings say; descriptors ask at any time
-  std::unique_ptr<HalvoClient> m_client;        // while connected
+  std::atomic<bool> m_usesCustomTypes = false;  // UseCustomSqlToCConverter; descriptors read it at any time
+  std::unique_ptr<HalvoClient> m_client;        // null while disconnected
 };
 
 }  // namespace Kovra::Halvo

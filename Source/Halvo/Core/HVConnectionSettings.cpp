@@ -23,38 +23,40 @@ using Support::Variant;
 using Settings = HVConnectionSettings;
 using Need = HVSetting::Need;
 
-// ---- Who needs what ----
+// ---- Functions for HVSetting::getNeed ----
 
-Need Unasked(const Settings&) { return Need::Unasked; }
+Need NotPrompted(const Settings&) { return Need::NotPrompted; }
 template <auto GetDefault>
 Need RequiredWithoutDefault(const Settings&) {
   return GetDefault().empty() ? Need::Required : Need::Optional;
 }
 template <ConnectionType Type>
 Need RequiredWith(const Settings& settings) {
-  return settings.connectionType == Type ? Need::Required : Need::None;
+  return settings.connectionType == Type ? Need::Required : Need::Ignored;
 }
 Need RequiredWithUser(const Settings& settings) {
   const bool hasUser = settings.authenticationType == AuthenticationType::Username ||
                        settings.authenticationType == AuthenticationType::Plain;
-  return hasUser ? Need::Required : Need::None;
+  return hasUser ? Need::Required : Need::Ignored;
 }
 Need RequiredWithPassword(const Settings& settings) {
-  return settings.authenticationType == AuthenticationType::Plain ? Need::Required : Need::None;
+  return settings.authenticationType == AuthenticationType::Plain ? Need::Required : Need::Ignored;
 }
 Need NeededByKerberos(const Settings& settings) {
-  if (settings.authenticationType != AuthenticationType::Kerberos) return Need::None;
+  if (settings.authenticationType != AuthenticationType::Kerberos) return Need::Ignored;
   return settings.isSpnRequired ? Need::Required : Need::Optional;
 }
 Need OptionalWithKerberos(const Settings& settings) {
-  return settings.authenticationType == AuthenticationType::Kerberos ? Need::Optional : Need::Unasked;
+  return settings.authenticationType == AuthenticationType::Kerberos ? Need::Optional : Need::NotPrompted;
 }
 Need OptionalWithAuthentication(const Settings& settings) {
-  return settings.authenticationType != AuthenticationType::None ? Need::Optional : Need::None;
+  return settings.authenticationType != AuthenticationType::None ? Need::Optional : Need::Ignored;
 }
-Need OptionalWithTls(const Settings&) { return HVUtils::IsSslSupported() ? Need::Optional : Need::Unasked; }
+Need OptionalWithTls(const Settings&) {
+  return HVUtils::IsSslSupported() ? Need::Optional : Need::NotPrompted;
+}
 
-// ---- What isn't just a text, a number or a flag ----
+// ---- Parsers for values that are not a plain string, number or flag ----
 
 void ReadConnectionType(const kovra_wstring& value, Settings& settings) {
   settings.connectionType =
@@ -79,7 +81,8 @@ constexpr char kNoQuorum[] = "ZKQuorum and ZKClusterID cannot be empty.";
 constexpr char kNoHost[] = "HOST and PORT cannot be empty.";
 constexpr char kNoPrincipal[] = "KrbServiceHost and KrbServiceName cannot be empty.";
 
-// A connection string needs braces around this value, and users copy them into odbc.ini, which keeps them.
+// Removes enclosing braces. A connection string needs them around this value, and users copy them into
+// odbc.ini, where nothing else removes them.
 void ReadAdvancedPropertiesText(const kovra_wstring& value, Settings& settings) {
   std::string& text = settings.advancedProperties = value.GetAsUtf8();
   if (!text.starts_with('{') || !text.ends_with('}')) return;
@@ -88,7 +91,7 @@ void ReadAdvancedPropertiesText(const kovra_wstring& value, Settings& settings) 
 }
 
 constexpr HVSetting kConnectionSettings[] = {
-    {.key = u"ActivityId", .target = &Settings::activityId, .getNeed = Unasked},
+    {.key = u"ActivityId", .target = &Settings::activityId, .getNeed = NotPrompted},
     {.key = u"ConnectionType",
      .target = ReadConnectionType,
      .meaning = "`Direct` to one Drill server, or `ZooKeeper` to any server of a cluster",
@@ -99,7 +102,7 @@ constexpr HVSetting kConnectionSettings[] = {
      .meaning = "with `Direct`: the server",
      .getNeed = RequiredWith<ConnectionType::Direct>,
      .emptyError = kNoHost,
-     .strongerKey = u"Server"},
+     .overridingKey = u"Server"},
     {.key = u"Port",
      .target = &Settings::port,
      .meaning = "with `Direct`: its port, mostly 31010",
@@ -110,7 +113,7 @@ constexpr HVSetting kConnectionSettings[] = {
      .meaning = "with `ZooKeeper`: `host:port,host:port`",
      .getNeed = RequiredWith<ConnectionType::ZooKeeper>,
      .emptyError = kNoQuorum,
-     .strongerKey = u"Server"},
+     .overridingKey = u"Server"},
     {.key = u"ZKClusterID",
      .target = &Settings::zkClusterId,
      .meaning = "with `ZooKeeper`: the cluster's name there, or its whole path",
@@ -134,7 +137,7 @@ constexpr HVSetting kConnectionSettings[] = {
     {.key = u"krbSpnConfigurationsRequired",
      .target = ReadSpnRequired,
      .meaning = "with `Kerberos`: insists on the next two",
-     .getNeed = Unasked},
+     .getNeed = NotPrompted},
     {.key = u"KrbServiceHost",
      .target = &Settings::krbServiceHost,
      .meaning = "with `Kerberos`: the host in the server's principal",
@@ -160,14 +163,14 @@ constexpr HVSetting kConnectionSettings[] = {
      .target = &Settings::isTlsEnabled,
      .meaning = "encrypts the connection",
      .getNeed = OptionalWithTls,
-     .olderKey = u"EnableTLS"},
+     .legacyKey = u"EnableTLS"},
     {.key = u"TrustedCerts",
      .target = &Settings::trustedCerts,
      .byDefault = "`cacerts.pem` beside the driver",
      .meaning = "the certificates of the authorities that servers may have theirs from",
      .getNeed = OptionalWithTls,
      .getDefault = GetDefaultTrustedCerts,
-     .olderKey = u"CertFilePath"},
+     .legacyKey = u"CertFilePath"},
     {.key = u"UseSystemTrustStore",
      .target = &Settings::useSystemTrustStore,
      .meaning = "trusts the authorities that the system trusts",
@@ -199,20 +202,20 @@ constexpr HVSetting kConnectionSettings[] = {
     {.key = u"EnableErrorMessageStandardization",
      .target = &Settings::enableErrorMessageStandardization,
      .meaning = "says in the driver's own words why there is no secure connection",
-     .getNeed = Unasked},
+     .getNeed = NotPrompted},
     {.key = u"UseCustomSqlToCConverter",
      .target = &Settings::useCustomSqlToCConverter,
      .meaning = "writes DOUBLE values that are read as text with 16 digits",
-     .getNeed = Unasked},
+     .getNeed = NotPrompted},
     {.key = u"CastIntervalToVarchar",
      .target = &Settings::castIntervalToVarchar,
      .meaning = "shows intervals as text",
-     .getNeed = Unasked},
+     .getNeed = NotPrompted},
     {.key = u"AdvancedProperties",
      .target = ReadAdvancedPropertiesText,
      .meaning =
          "the settings of the next table: `Key=value;Key=value`, in a connection string between braces",
-     .isSecret = true},  // it may hold anything that a Drill client understands
+     .isSecret = true},  // it may hold passwords or tokens for the client library
 };
 
 constexpr HVSetting kAdvancedProperties[] = {
@@ -226,25 +229,25 @@ constexpr HVSetting kAdvancedProperties[] = {
     {.key = u"HeartBeatFreqSec",
      .target = &Settings::heartBeatFreqSec,
      .meaning = "seconds between signs of life",
-     .least = 0,
-     .otherwise = 0},
+     .minimum = 0,
+     .belowMinimum = 0},
     {.key = u"NumberOfPrefetchBuffers",
      .target = &Settings::numberOfPrefetchBuffers,
      .meaning = "batches of rows that are read ahead",
-     .least = 1,
-     .otherwise = 1},
+     .minimum = 1,
+     .belowMinimum = 1},
     {.key = u"StringColumnLength",
      .target = &Settings::stringColumnLength,
      .byDefault = "as the server says",
      .meaning = "the length of character and binary columns, in characters or bytes. Longer values are "
                 "truncated, and the fetch reports 01004. Without this setting, the limit is 65,536 or the "
                 "column's length, whichever is larger",
-     .least = 1,
-     .isForClient = true},
+     .minimum = 1,
+     .isPassedToClient = true},
     {.key = u"DefaultDecimalScale",
      .target = &Settings::defaultDecimalScale,
      .meaning = "the scale of decimal columns whose tables don't say it",
-     .least = 0},
+     .minimum = 0},
     {.key = u"TimestampTZDisplayTimezone",
      .target = &Settings::timestampTzDisplayTimezone,
      .meaning = "or `utc`: how times with a time zone are shown"},
@@ -291,7 +294,7 @@ constexpr HVSetting kAdvancedProperties[] = {
      .target = &Settings::customServerVersion,
      .byDefault = "as the server says",
      .meaning = "takes the server for one of that version: `1.16.0`",
-     .isForClient = true},
+     .isPassedToClient = true},
     {.key = u"CustomClientName", .target = &Settings::customClientName},
     {.key = u"EnforceSaslEncrypt",
      .target = &Settings::enforceSaslEncrypt,
@@ -325,7 +328,7 @@ void Assign(std::uint32_t& member, const Variant& value, const HVSetting&) {
 }
 void Assign(std::int32_t& member, const Variant& value, const HVSetting& setting) {
   const std::int32_t number = value.GetInt32Value();
-  member = number < setting.least ? setting.otherwise.value_or(member) : number;
+  member = number < setting.minimum ? setting.belowMinimum.value_or(member) : number;
 }
 
 void SetValue(const HVSetting& setting, const Variant& value, Settings& settings) {
@@ -339,14 +342,14 @@ void SetValue(const HVSetting& setting, const Variant& value, Settings& settings
           }
         },
         setting.target);
-  } catch (const Support::NumberConversionException& error) {  // which doesn't know the key
+  } catch (const Support::NumberConversionException& error) {  // Add the key, which the original error lacks.
     KOVRA_THROW(Support::NumberConversionException(
         error.GetMessageKey(), {kovra_wstring(setting.key) + u"=" + value.GetWStringValue()}));
   }
 }
 
-// `value` is what was given, or null.
-void TakeOver(const HVSetting& setting, Need need, const Variant* value, Settings& settings) {
+// Stores a setting's value or its default. `value` is null if the setting is missing.
+void ApplySetting(const HVSetting& setting, Need need, const Variant* value, Settings& settings) {
   const bool isEmpty = !value || value->GetWStringValue().IsEmpty();
   if (isEmpty && need != Need::Required && setting.getDefault) {
     SetValue(setting, setting.getDefault(), settings);
@@ -355,7 +358,7 @@ void TakeOver(const HVSetting& setting, Need need, const Variant* value, Setting
   }
 }
 
-// What the product decides, or other settings, where a setting is missing.
+// Returns the defaults, including those that depend on the product definition or on other settings.
 Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
   Settings settings;
   settings.catalog = HVUtils::GetDefaultCatalog();
@@ -367,7 +370,7 @@ Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
   return settings;
 }
 
-// The settings in "Key=value;Key=value". The first value of a key counts.
+// Parses "Key=value;Key=value". If a key is repeated, its first value is used.
 DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   DSIConnSettingRequestMap values;
   for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
@@ -387,7 +390,7 @@ void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
     const auto value = values.find(setting.key);
     if (value == values.end()) continue;
     SetValue(setting, value->second, settings);
-    if (!setting.isForClient) values.erase(value);
+    if (!setting.isPassedToClient) values.erase(value);
   }
   if (settings.stringColumnLength < 1 && values.erase(u"StringColumnLength") > 0) {
     log.Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect",
@@ -401,7 +404,7 @@ void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
 
 const Variant* HVSetting::Find(const DSIConnSettingRequestMap& given) const {
   const Variant* found = nullptr;
-  for (const char16_t* name : {strongerKey, key, olderKey}) {
+  for (const char16_t* name : {overridingKey, key, legacyKey}) {
     const Variant* value = name ? DSIConnection::GetOptionalSetting(name, given) : nullptr;
     if (value && !value->GetWStringValue().IsEmpty()) return value;
     if (value) found = value;
@@ -416,14 +419,14 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
   Settings settings = MakeDefaults(given);
   for (const HVSetting& setting : kConnectionSettings) {
     const Need need = setting.getNeed(settings);
-    if (need == Need::None) continue;
+    if (need == Need::Ignored) continue;
     const Variant* value = setting.Find(given);
     if (need == Need::Required) {
-      if (!value) DSIConnection::GetRequiredSetting(setting.key, given);  // throws
+      if (!value) DSIConnection::GetRequiredSetting(setting.key, given);  // throws "setting is missing"
       if (setting.emptyError && value->GetWStringValue().IsEmpty())
         KOVRA_THROW(HVException(HVErrors::kEmptySetting, {setting.emptyError}));
     }
-    TakeOver(setting, need, value, settings);
+    ApplySetting(setting, need, value, settings);
   }
   ReadAdvancedProperties(settings, log);
   return settings;
@@ -434,16 +437,16 @@ HVConnectionSettings PreviewConnectionSettings(const DSIConnSettingRequestMap& g
   Settings settings = MakeDefaults(given);
   for (const HVSetting& setting : kConnectionSettings) {
     const Need need = setting.getNeed(settings);
-    if (need == Need::None) continue;
+    if (need == Need::Ignored) continue;
     const Variant* value = setting.Find(given);
     if (missing && !value && need == Need::Optional)
       DSIConnection::VerifyOptionalSetting(setting.key, given, *missing, true);
     if (missing && !value && need == Need::Required)
       DSIConnection::VerifyRequiredSetting(setting.key, given, *missing, true);
     try {
-      TakeOver(setting, need, value, settings);
+      ApplySetting(setting, need, value, settings);
     } catch (const Support::ErrorException&) {
-      // Who connects will hear of it.
+      // ReadConnectionSettings reports the error when the application connects.
     }
   }
   return settings;

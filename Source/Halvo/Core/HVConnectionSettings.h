@@ -17,18 +17,18 @@ namespace Kovra::Halvo {
 enum class ConnectionType { Unknown, Direct, ZooKeeper };
 enum class AuthenticationType { None, Username, Plain, Kerberos, QorvSasl };
 
-// The settings of a connection. Each connect fills a fresh record; the client, the statements and the results
-// read it until the connection ends. Texts are UTF-8.
+// The parsed settings of a connection. HVConnection owns them and replaces them at each connect; the client,
+// statements and result sets only read them. Strings are UTF-8.
 struct HVConnectionSettings {
   std::string activityId;
   ConnectionType connectionType = ConnectionType::Unknown;
-  std::string zkQuorum, zkClusterId;  // with ZooKeeper
-  std::string host, port;             // without
+  std::string zkQuorum, zkClusterId;  // for ConnectionType::ZooKeeper
+  std::string host, port;             // for ConnectionType::Direct
 
   AuthenticationType authenticationType = AuthenticationType::None;
   std::string userName, password, delegationUid;
   std::string krbServiceHost, krbServiceName;
-  bool isSpnRequired = false;  // by Kerberos: host and name of the service
+  bool isSpnRequired = false;  // whether krbServiceHost and krbServiceName must be given
   bool useOnlySspi = false;
   bool enforceSaslEncrypt = false;
   std::string saslPluginDir;
@@ -40,21 +40,22 @@ struct HVConnectionSettings {
   bool useExactTlsProtocolVersion = false;
   std::string tlsProtocol;
   DriverSupport::TlsVersion minTls = DriverSupport::TlsVersion::Tls12;
-  std::string trustedCerts;  // a file
+  std::string trustedCerts;  // the path of a PEM file
   bool enableErrorMessageStandardization = true;
 
   std::string catalog, schema;
-  bool isCatalogGiven = false;  // by the user, not by the product
+  bool isCatalogGiven = false;  // false if `catalog` is the product's default
   bool useCustomSqlToCConverter = false;
   bool castIntervalToVarchar = false;
 
-  std::string advancedProperties;  // from here on all settings stand in this one
+  // The value of AdvancedProperties. The members below are parsed from it.
+  std::string advancedProperties;
   std::string includedSchemas, excludedSchemas;
   std::string castAnyToVarchar = "true";
   std::int32_t handshakeTimeout = 5, queryTimeout = 180;  // seconds
   std::string timestampTzDisplayTimezone = "local";       // or "utc"
   std::int32_t numberOfPrefetchBuffers = 5;
-  std::int32_t stringColumnLength = -1;  // characters; -1: as the server says
+  std::int32_t stringColumnLength = -1;  // in characters; -1 keeps the lengths that the server reports
   bool convertToCast = false;
   std::optional<bool> getMetadataWithQueries;
   std::string customServerName, customServerVersion, customClientName;
@@ -69,60 +70,63 @@ struct HVConnectionSettings {
   bool useLegacyBinaryAndCharacterRetrievalBehavior = false;
   bool nonZeroNameMaxLen = false;
   bool enableSimulatedTransactions = false;
-  // What the driver doesn't know goes on to the Drill client.
+  // The advanced properties that are passed to the client library, including all unknown ones.
   std::map<std::string, std::string> customDrillProperties;
 
-  std::string identifierQuote = "`";  // as the server says
+  std::string identifierQuote = "`";  // reported by the server; not a setting
 
   bool DisplaysInUtc() const { return timestampTzDisplayTimezone == "utc"; }
 };
 
-// One setting of a connection: what it is called, what it does, and who has to give it.
+// Describes one connection setting. The tables in HVConnectionSettings.cpp have one row for each.
 struct HVSetting {
   using Settings = HVConnectionSettings;
-  // How much it matters, once the settings before it in the table are known.
+  // Whether a setting is needed. This may depend on the settings that precede it in the table.
   enum class Need {
-    None,      // it means nothing, and isn't read
-    Unasked,   // it counts if it is there
-    Optional,  // whoever can be asked for settings is offered it
-    Required,  // unless there is a default
+    Ignored,      // doesn't apply, and isn't read
+    NotPrompted,  // is read if present, but never reported as missing
+    Optional,     // is reported as optional if missing, for example to SQLBrowseConnect
+    Required,     // must be given, or connecting fails
   };
 
   const char16_t* key;
-  // Where its value goes, or what takes it.
+  // The member that receives the value, or a function that parses it.
   std::variant<std::string Settings::*, bool Settings::*, std::optional<bool> Settings::*,
                std::int32_t Settings::*, std::uint32_t Settings::*,
                void (*)(const Support::kovra_wstring& value, Settings& settings)>
       target;
-  // For SETTINGS.md, which omits settings without a meaning. `byDefault` describes a default that is no fixed
-  // value; a fixed one is the initial value in HVConnectionSettings.
+  // The entry in SETTINGS.md, which omits settings with an empty `meaning`. `byDefault` describes a default
+  // that is not a fixed value; a fixed default is the member's initial value in HVConnectionSettings.
   std::string_view byDefault = {}, meaning = {};
 
   Need (*getNeed)(const Settings& settings) = [](const Settings&) { return Need::Optional; };
-  std::string (*getDefault)() = nullptr;  // for a value that is missing or empty
-  const char* emptyError = nullptr;       // why it can't be empty
-  const char16_t* strongerKey = nullptr;  // another name of it, which counts first
-  const char16_t* olderKey = nullptr;     // another name of it, which counts last
-  bool isSecret = false;                  // no log shows it
-  bool weakensSecurity = false;           // a flag that an unknown word leaves off; it turns other flags on
-  std::int32_t least = INT32_MIN;
-  std::optional<std::int32_t> otherwise = {};  // replaces a number below `least`; if unset, the default does
-  bool isForClient = false;                    // the Drill client gets it, too
+  std::string (*getDefault)() = nullptr;    // replaces a missing or empty value, unless one is required
+  const char* emptyError = nullptr;         // the error message if a required value is empty
+  const char16_t* overridingKey = nullptr;  // an alias that takes precedence over `key`
+  const char16_t* legacyKey = nullptr;      // an alias with lower precedence than `key`
+  bool isSecret = false;                    // the value is hidden in logs
+  // Marks a flag that only an explicit "1", "true", "yes" or the like turns on. Other flags also treat
+  // unknown words as true.
+  bool weakensSecurity = false;
+  std::int32_t minimum = INT32_MIN;
+  std::optional<std::int32_t> belowMinimum = {};  // replaces a value below `minimum`; unset means the default
+  bool isPassedToClient = false;                  // the client library receives the property too
 
-  // The value that counts among those given: the first that isn't empty. Null if none is given.
+  // Returns the first non-empty value among `overridingKey`, `key` and `legacyKey`, or else an empty value.
+  // Returns null if none of these keys is given.
   const Support::Variant* Find(const DSI::DSIConnSettingRequestMap& given) const;
 };
 
-// Those of connection strings and data sources, in the order in which they are read.
+// Returns the settings of connection strings and data sources, in the order in which they are read.
 std::span<const HVSetting> GetConnectionSettings();
-// Those inside AdvancedProperties.
+// Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
-// Makes a record of what is given. Throws when something is missing or can't be understood.
+// Parses the given settings. Throws if a required setting is missing or a value is invalid.
 HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                             Support::ILogger& log);
-// The same as far as it can be understood: for who looks at settings that aren't complete. Adds what is
-// missing to the response, if there is one, as required or optional.
+// Parses settings that may be incomplete, ignoring invalid values and the contents of AdvancedProperties. If
+// `missing` is not null, adds the missing required and optional settings to it.
 HVConnectionSettings PreviewConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                                DSI::DSIConnSettingResponseMap* missing = nullptr);
 

@@ -12,7 +12,7 @@ namespace DSProductHelper = DriverSupport::DSProductHelper;
 HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetDriverLogFileName())) {
   Set(DSI::DSI_DRIVER_NAME, Support::Utf8ToWString(DSProductHelper::GetDriverName()));
   Set(DSI::DSI_DRIVER_VER, Support::Utf8ToWString(DSProductHelper::GetDriverVersion()));
-  // Drill's texts are UTF-8, whatever type they have.
+  // The client library delivers all strings in UTF-8, including those of the wide character types.
   constexpr auto utf8 = static_cast<std::int16_t>(Support::EncodingType::Utf8);
   Set(DSI::DSI_DRIVER_CHAR_ENCODING, utf8);
   Set(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);

@@ -4,7 +4,8 @@
 
 namespace Kovra::Halvo {
 
-// The Drill product.
+// The root object of the Drill data source: it sets the driver-wide properties and creates environments.
+// SharedSingletonManager owns the only instance, which all threads share.
 class HVDriver : public DriverSupport::DSCommonDriver {
  public:
   HVDriver();

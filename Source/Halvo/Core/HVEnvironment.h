@@ -4,6 +4,7 @@
 
 namespace Kovra::Halvo {
 
+// The environment of the Drill data source, owned by an ODBC environment handle. It only creates connections.
 class HVEnvironment : public DSI::DSIEnvironment {
  public:
   using DSIEnvironment::DSIEnvironment;

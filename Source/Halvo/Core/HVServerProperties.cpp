@@ -17,10 +17,18 @@ using namespace DSI;
 using Drill::ServerInfo;
 using Support::AttributeData;
 
-// What Drill servers have in common where that differs from DSIConnection's defaults, and the defaults of
-// what SetServerProperties may set besides kServerProperties.
+constexpr std::uint32_t kToNumbers =
+    SQL_CVT_DECIMAL | SQL_CVT_INTEGER | SQL_CVT_BIGINT | SQL_CVT_FLOAT | SQL_CVT_DOUBLE;
+constexpr std::uint32_t kToStrings = SQL_CVT_CHAR | SQL_CVT_VARCHAR;
+constexpr std::uint32_t kIntervalsWithoutFractions = SQL_FN_TSI_SECOND | SQL_FN_TSI_MINUTE | SQL_FN_TSI_HOUR |
+                                                     SQL_FN_TSI_DAY | SQL_FN_TSI_MONTH | SQL_FN_TSI_YEAR;
+constexpr std::uint16_t kNonZeroNameLength = 255;
+
+// The defaults for Drill that differ from DSIConnection's. The table also resets the properties outside
+// kServerProperties that an earlier connection may have changed.
 constexpr PropertyDefault kDefaults[] = {
-    {DSI_CONN_CATALOG_USAGE, 0x1F},
+    {DSI_CONN_CATALOG_USAGE, SQL_CU_DML_STATEMENTS | SQL_CU_PROCEDURE_INVOCATION | SQL_CU_TABLE_DEFINITION |
+                                 SQL_CU_INDEX_DEFINITION | SQL_CU_PRIVILEGE_DEFINITION},
     {DSI_CONN_SCHEMA_USAGE, SQL_SU_DML_STATEMENTS | SQL_SU_TABLE_DEFINITION},
     {DSI_CONN_MAX_CONCURRENT_ACTIVITIES, 1},
     {DSI_CONN_MAX_ASYNC_CONCURRENT_STATEMENTS, 1},
@@ -28,23 +36,30 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_SUBQUERIES, SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES},
     {DSI_CONN_COLLATION_SEQ, u"UTF-8"},
     {DSI_CONN_CONVERT_FUNCTIONS, SQL_FN_CVT_CAST},
-    {DSI_CONN_SQL92_VALUE_EXPRESSIONS, 0xF},
-    {DSI_CONN_NUMERIC_FUNCTIONS, 0x75FD4F},
-    {DSI_CONN_STRING_FUNCTIONS, 0x3C79},
-    {DSI_CONN_TIMEDATE_ADD_INTERVALS, 0x15F},
-    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0x15F},
+    {DSI_CONN_SQL92_VALUE_EXPRESSIONS, SQL_SVE_CASE | SQL_SVE_CAST | SQL_SVE_COALESCE | SQL_SVE_NULLIF},
+    {DSI_CONN_NUMERIC_FUNCTIONS, SQL_FN_NUM_ABS | SQL_FN_NUM_ACOS | SQL_FN_NUM_ASIN | SQL_FN_NUM_ATAN |
+                                     SQL_FN_NUM_COS | SQL_FN_NUM_EXP | SQL_FN_NUM_LOG | SQL_FN_NUM_MOD |
+                                     SQL_FN_NUM_SIGN | SQL_FN_NUM_SIN | SQL_FN_NUM_SQRT | SQL_FN_NUM_TAN |
+                                     SQL_FN_NUM_PI | SQL_FN_NUM_DEGREES | SQL_FN_NUM_POWER |
+                                     SQL_FN_NUM_RADIANS | SQL_FN_NUM_ROUND},
+    {DSI_CONN_STRING_FUNCTIONS, SQL_FN_STR_CONCAT | SQL_FN_STR_LTRIM | SQL_FN_STR_LENGTH | SQL_FN_STR_LOCATE |
+                                    SQL_FN_STR_LCASE | SQL_FN_STR_RTRIM | SQL_FN_STR_SUBSTRING |
+                                    SQL_FN_STR_UCASE | SQL_FN_STR_ASCII},
+    {DSI_CONN_TIMEDATE_ADD_INTERVALS, kIntervalsWithoutFractions | SQL_FN_TSI_FRAC_SECOND},
+    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, kIntervalsWithoutFractions | SQL_FN_TSI_FRAC_SECOND},
     {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
     {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT},
-    {DSI_CONN_CONVERT_BIGINT, 0x49AD},
-    {DSI_CONN_CONVERT_INTEGER, 0x49AD},
-    {DSI_CONN_CONVERT_VARCHAR, 0x49AD},
-    {DSI_CONN_CONVERT_CHAR, 0x49AC},
-    {DSI_CONN_CONVERT_DOUBLE, 0x41AD},
-    {DSI_CONN_CONVERT_FLOAT, 0x41AD},
-    {DSI_CONN_CONVERT_VARBINARY, 0x41AC},
-    {DSI_CONN_CONVERT_DATE, 0x28901},
-    {DSI_CONN_CONVERT_TIME, 0x10901},
-    {DSI_CONN_CONVERT_TIMESTAMP, 0x38901},
+    {DSI_CONN_CONVERT_BIGINT, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
+    {DSI_CONN_CONVERT_INTEGER, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
+    {DSI_CONN_CONVERT_VARCHAR, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
+    {DSI_CONN_CONVERT_CHAR, kToNumbers | SQL_CVT_VARCHAR | SQL_CVT_VARBINARY},
+    {DSI_CONN_CONVERT_DOUBLE, kToNumbers | kToStrings},
+    {DSI_CONN_CONVERT_FLOAT, kToNumbers | kToStrings},
+    {DSI_CONN_CONVERT_VARBINARY, kToNumbers | SQL_CVT_VARCHAR},
+    {DSI_CONN_CONVERT_DATE, kToStrings | SQL_CVT_VARBINARY | SQL_CVT_DATE | SQL_CVT_TIMESTAMP},
+    {DSI_CONN_CONVERT_TIME, kToStrings | SQL_CVT_VARBINARY | SQL_CVT_TIME},
+    {DSI_CONN_CONVERT_TIMESTAMP,
+     kToStrings | SQL_CVT_VARBINARY | SQL_CVT_DATE | SQL_CVT_TIME | SQL_CVT_TIMESTAMP},
     {DSI_CONN_CONVERT_BINARY, 0},
     {DSI_CONN_CONVERT_BIT, 0},
     {DSI_CONN_CONVERT_GUID, 0},
@@ -62,21 +77,24 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CONVERT_WVARCHAR, 0},
     {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, 0},
     {DSI_CONN_PARAM_ARRAY_SELECTS, 0},
-    {DSI_CONN_CREATE_VIEW, 0x24},
+    {DSI_CONN_CREATE_VIEW, SQL_CV_CASCADED | 0x20},  // ODBC has no name for the second bit
     {DSI_CONN_DROP_VIEW, SQL_DV_DROP_VIEW},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
     {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},
     {DSI_CONN_NULL_COLLATION, SQL_NC_HIGH},
     {DSI_CONN_OUTER_JOINS, u"F"},
-    {DSI_CONN_OJ_CAPABILITIES, 0x3F},
-    {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS, 0x158},
+    {DSI_CONN_OJ_CAPABILITIES,
+     SQL_OJ_LEFT | SQL_OJ_RIGHT | SQL_OJ_FULL | SQL_OJ_NESTED | SQL_OJ_NOT_ORDERED | SQL_OJ_INNER},
+    {DSI_CONN_SQL92_RELATIONAL_JOIN_OPERATORS,
+     SQL_SRJO_FULL_OUTER_JOIN | SQL_SRJO_INNER_JOIN | SQL_SRJO_LEFT_OUTER_JOIN | SQL_SRJO_RIGHT_OUTER_JOIN},
     {DSI_CONN_SERVER_NAME, u""},
     {DSI_CONN_DBMS_NAME, u"Drill"},
     {DSI_CONN_DBMS_VER, u"00.00.0000"},
 };
 
-// ---- What a server tells of itself ----
+// ---- Properties that the server reports ----
 
+// Maps the name of a scalar function, as the server lists it, to its SQLGetInfo bit.
 struct NamedBit {
   std::string_view name;
   std::uint32_t bit;
@@ -146,7 +164,8 @@ constexpr NamedBit kSystemFunctions[] = {
     {"IFNULL", SQL_FN_SYS_IFNULL},
 };
 
-// Each of these functions makes the value of one property. Which, and from what, is said in the table below.
+// Each of the following functions computes a property's value from the server's metadata. kServerProperties
+// assigns them to the properties.
 
 template <auto Text>
 AttributeData GetText(const Drill::Metadata& server) {
@@ -158,12 +177,13 @@ AttributeData GetYesNo(const Drill::Metadata& server) {
   return AttributeData(Support::kovra_wstring(std::u16string(1, server.getServerInfo().*Flag ? Yes : No)));
 }
 
-// ODBC's number for a code of the client library: the one at that place, or `Otherwise`.
-template <auto Code, std::uint16_t Otherwise, std::uint16_t... Numbers>
+// Translates an enumeration or a bool of ServerInfo into an ODBC value, by using it as an index into
+// `Values`. Returns `Fallback` if it is out of range.
+template <auto Code, std::uint16_t Fallback, std::uint16_t... Values>
 AttributeData GetCode(const Drill::Metadata& server) {
-  static constexpr std::uint16_t kNumbers[] = {Numbers...};
+  static constexpr std::uint16_t kValues[] = {Values...};
   const auto code = static_cast<std::size_t>(server.getServerInfo().*Code);
-  return AttributeData(code < std::size(kNumbers) ? kNumbers[code] : Otherwise);
+  return AttributeData(code < std::size(kValues) ? kValues[code] : Fallback);
 }
 
 template <std::uint32_t ServerInfo::*Limit>
@@ -176,6 +196,7 @@ AttributeData GetShortLimit(const Drill::Metadata& server) {
       std::min<std::uint32_t>(server.getServerInfo().*Limit, std::numeric_limits<std::uint16_t>::max())));
 }
 
+// Returns a bit mask of ServerInfo, whose bits are one position higher than ODBC's.
 template <std::uint32_t ServerInfo::*Flags>
 AttributeData GetFlags(const Drill::Metadata& server) {
   return AttributeData(server.getServerInfo().*Flags >> 1);
@@ -191,7 +212,7 @@ AttributeData GetFunctions(const Drill::Metadata& server) {
   return AttributeData(mask);
 }
 
-// What the server can convert a type to.
+// Returns the SQL_CVT_* bits of the types to which the server can convert `source`.
 std::uint32_t GetConversions(const Drill::Metadata& server, Drill::MinorType source) {
   std::uint32_t mask = 0;
   for (const DrillType& target : GetDrillTypes()) {
@@ -218,6 +239,7 @@ AttributeData GetKeywords(const Drill::Metadata& server) {
 }
 
 AttributeData GetSubqueries(const Drill::Metadata& server) {
+  // ODBC's bits in the order of the bits of ServerInfo::subqueries, which start at the value 2.
   static constexpr std::uint32_t kBits[] = {SQL_SQ_CORRELATED_SUBQUERIES, SQL_SQ_COMPARISON, SQL_SQ_EXISTS,
                                             SQL_SQ_IN, SQL_SQ_QUANTIFIED};
   std::uint32_t mask = 0;
@@ -312,9 +334,9 @@ void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
 
   const ServerInfo& info = client.GetMetadata()->getServerInfo();
   if (server.IsDremio() || (info.majorVersion <= 1 && info.minorVersion < 15)) {
-    // Without fractions of seconds.
-    connection.Set(DSI_CONN_TIMEDATE_ADD_INTERVALS, 0x15E);
-    connection.Set(DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0x15E);
+    // These servers don't support SQL_TSI_FRAC_SECOND.
+    connection.Set(DSI_CONN_TIMEDATE_ADD_INTERVALS, kIntervalsWithoutFractions);
+    connection.Set(DSI_CONN_TIMEDATE_DIFF_INTERVALS, kIntervalsWithoutFractions);
   }
 }
 
@@ -326,7 +348,7 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
   for (const ServerProperty& row : kServerProperties) connection.RestoreDefault(row.id);
   for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
   connection.Set(DSI_CONN_CURRENT_CATALOG, Support::Utf8ToWString(settings.catalog));
-  // With a wrong quote no query works, so it is taken from the server even with GetMetadataWithQueries.
+  // No query works with the wrong identifier quote, so the server's is used even with GetMetadataWithQueries.
   if (const Drill::Metadata* server = client.GetMetadata())
     connection.SetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>(*server));
 
@@ -343,7 +365,7 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
   if (settings.nonZeroNameMaxLen) {
     for (const UInt16Property property : {DSI_CONN_MAX_CATALOG_NAME_LEN, DSI_CONN_MAX_SCHEMA_NAME_LEN,
                                           DSI_CONN_MAX_TABLE_NAME_LEN, DSI_CONN_MAX_COLUMN_NAME_LEN})
-      connection.Set(property, 255);
+      connection.Set(property, kNonZeroNameLength);
   }
   if (settings.enableSimulatedTransactions) connection.Set(DSI_CONN_TXN_CAPABLE, SQL_TC_ALL);
 }

@@ -5,7 +5,8 @@
 
 namespace Kovra::Halvo {
 
-// Sets everything that SQLGetInfo answers, as the server describes itself, else as Drill servers are.
+// Sets the connection properties that SQLGetInfo returns. The values come from the server if it describes
+// itself, and otherwise from defaults for Drill.
 void SetServerProperties(DSI::DSIConnection& connection, const HVConnectionSettings& settings,
                          const HalvoClient& client);
 

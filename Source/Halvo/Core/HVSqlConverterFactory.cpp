@@ -9,6 +9,7 @@ namespace {
 
 using namespace Support;
 
+// Converts SQL_DOUBLE to SQL_C_CHAR or SQL_C_WCHAR with 16 significant digits.
 class DoubleToTextFunctor {
  public:
   static constexpr bool kHasSize = false;
@@ -18,9 +19,10 @@ class DoubleToTextFunctor {
 
   Report operator()(const void* source, std::size_t, TargetBuffer target, std::int64_t& fullLength) const {
     const auto write = [](double value, char* out) {
-      constexpr std::size_t kLongest = 24;
+      constexpr std::size_t kMaxLength = 24;
+      constexpr int kDigits = 16;
       return static_cast<std::size_t>(
-          std::to_chars(out, out + kLongest, value, std::chars_format::general, 16).ptr - out);
+          std::to_chars(out, out + kMaxLength, value, std::chars_format::general, kDigits).ptr - out);
     };
     return m_format.Classify(PutText(FormatFloatingPoint(*static_cast<const double*>(source), write),
                                      m_format.targetEncoding, target, fullLength));

@@ -6,7 +6,8 @@
 
 namespace Kovra::Halvo {
 
-// Lets DOUBLE values that are read as text have 16 digits, as "%.16g" writes them, instead of 15.
+// Creates the converters for UseCustomSqlToCConverter, which format a DOUBLE with 16 significant digits, like
+// "%.16g", instead of the usual 15.
 class HVSqlConverterFactory : public Support::SqlConverterFactory {
  public:
   explicit HVSqlConverterFactory(Support::ILogger& log) : m_log(log) {}
@@ -19,7 +20,8 @@ class HVSqlConverterFactory : public Support::SqlConverterFactory {
   Support::ILogger& m_log;
 };
 
-// Brings that factory, for the connections that want it.
+// Provides an HVSqlConverterFactory. Each HVConnection owns one, and uses it if UseCustomSqlToCConverter is
+// on.
 class HVTypeFactoryProvider : public Support::TypeFactoryProvider {
  public:
   explicit HVTypeFactoryProvider(Support::ILogger& log) : m_converters(log) {}

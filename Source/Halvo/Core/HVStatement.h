@@ -5,7 +5,8 @@
 
 namespace Kovra::Halvo {
 
-// Hands what its connection has, the session and the settings, to the data engine.
+// A statement of the Drill data source. It gives the data engine access to the connection's settings and
+// client. The ODBC statement handle owns it and serializes calls to it.
 class HVStatement : public DSI::DSIStatement {
  public:
   HVStatement(DSI::IConnection& connection, const HVConnectionSettings& settings, HalvoClient& client)

@@ -5,11 +5,12 @@
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
 
-// What the product-definition document may change of this product, and other small things.
+// Accessors for the product definition (HalvoODBC.did), and the truncation of error messages.
 namespace Kovra::Halvo::HVUtils {
 
-// Texts.
-std::string GetDefaultAuthType();  // this and the next are empty when every connection has to say it
+// Strings from the product definition. The default authentication type and connection type are empty if every
+// connection must specify them.
+std::string GetDefaultAuthType();
 std::string GetDefaultConnectionType();
 std::string GetDefaultCatalog();
 std::string GetDefaultKrbServiceName();
@@ -18,7 +19,7 @@ std::string GetDrillClientName();
 std::string GetZKClusterId();
 std::string GetZKQuorumRoot();
 
-// Flags.
+// Flags from the product definition.
 bool IsKerberosAuthSupported();
 bool IsSslSupported();
 bool IsQorvSaslAuthSupported();
@@ -27,8 +28,8 @@ bool IsHalvoExplorerSuppressed();
 bool IsDrillReferenceSuppressed();
 bool IsKrbSpnConfigurationRequired();
 
-// Server errors may be longer than an application's buffer. If the settings ask for it, the text is cut to
-// ExceptionBufferSize bytes, whole characters, and the log keeps the rest.
+// Truncates a message to ExceptionBufferSize bytes if ForceErrorTruncation is on, for applications with small
+// buffers. The result ends in "...[see log]", and the full message is logged. No character is split.
 void TruncateErrorMessage(std::string& message, const HVConnectionSettings& settings, Support::ILogger& log);
 
 }  // namespace Kovra::Halvo::HVUtils

@@ -13,26 +13,28 @@
 
 namespace Kovra::Halvo {
 
-// What a query delivers on its way from the Drill client's thread to the application's: some batches ahead,
-// then the server has to wait. Closing it, from any thread, ends both waits.
+// A bounded queue that carries a query's batches from the client library's thread to the application's
+// thread. HVResultSet owns it. Any thread may close it, which wakes both the producer and the consumer.
 //
-// In a child process the Drill client's thread is missing, but may still count as a waiter or hold the lock.
-// There the queue uses neither, and Pop reports that the connection was inherited.
+// After fork(), the producer thread doesn't exist in the child, but may still be registered as a waiter or
+// hold the mutex. In the child the queue therefore uses neither the mutex nor the condition variables, and
+// Pop returns an error.
 class BatchQueue {
  public:
   struct Item {
-    RecordBatchPtr batch;  // none: the result ends here, and the others say how
+    RecordBatchPtr batch;  // null at the end of the result; `status` then gives the outcome
     Drill::status_t status = Drill::QRY_SUCCESS;
     std::string errorText;
   };
 
-  // Born closed.
+  // Creates a closed queue.
   explicit BatchQueue(std::size_t capacity) : m_capacity(capacity) {}
   ~BatchQueue() {
-    if (IsInherited()) m_hasRoom.release();  // Its destructor would wait for the missing thread.
+    if (IsInherited()) m_hasRoom.release();  // Destroying it would wait for the missing thread.
   }
 
-  // Waits for room. False: the queue is closed, and the item is gone.
+  // Appends an item, waiting while the queue is full. Returns false and discards the item if the queue is
+  // closed.
   bool Push(Item item) {
     if (IsInherited()) return false;
     std::unique_lock lock(m_lock);
@@ -43,7 +45,7 @@ class BatchQueue {
     return true;
   }
 
-  // Waits for an item. None: the queue is closed.
+  // Removes the oldest item, waiting while the queue is empty. Returns nullopt if the queue is closed.
   std::optional<Item> Pop() {
     if (IsInherited()) return Item{nullptr, Drill::QRY_COMM_ERROR, Drill::kInheritedConnectionError};
     std::unique_lock lock(m_lock);
@@ -60,10 +62,10 @@ class BatchQueue {
     const std::lock_guard lock(m_lock);
     m_isClosed = false;
   }
-  // Drops what is in it.
+  // Closes the queue and discards its items.
   void Close() {
     if (IsInherited()) return;
-    std::deque<Item> dropped;
+    std::deque<Item> dropped;  // freed after the lock is released
     const std::lock_guard lock(m_lock);
     m_isClosed = true;
     m_items.swap(dropped);

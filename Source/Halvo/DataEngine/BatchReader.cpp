@@ -23,22 +23,22 @@ void CheckField(const Drill::RecordBatch& batch, std::size_t field) {
   if (vector.size() != batch.getNumRecords() ||
       vector.getWidth() != Drill::GetValueWidth(batch.getFieldMetadata(field).minorType)) {
     KOVRA_THROW(HVException(HVErrors::kOtherQueryFailure,
-                            {u"The server sent a damaged column; execute the query again."}));
+                            {u"The server sent a damaged column. Execute the query again."}));
   }
 }
 
-// Returns whether values of both types are held in the same form.
-bool AreAlike(const Support::SqlTypeMetadata& a, const Support::SqlTypeMetadata& b) {
+// Returns whether values of both types have the same representation in SqlData.
+bool HaveSameRepresentation(const Support::SqlTypeMetadata& a, const Support::SqlTypeMetadata& b) {
   return a.GetTDWType() == b.GetTDWType() || (a.IsCharacterData() && b.IsCharacterData()) ||
          (a.IsBinaryType() && b.IsBinaryType());
 }
 
 }  // namespace
 
-BatchReader::BatchReader(HVStatement& statement, bool hasWholeTexts)
+BatchReader::BatchReader(HVStatement& statement, LongValues longValues)
     : m_statement(statement),
-      m_hasWholeTexts(hasWholeTexts || statement.GetSettings().useLegacyBinaryAndCharacterRetrievalBehavior) {
-}
+      m_keepsLongValues(longValues == LongValues::Keep ||
+                        statement.GetSettings().useLegacyBinaryAndCharacterRetrievalBehavior) {}
 
 void BatchReader::SetColumns(ResultColumns columns) {
   m_columns = std::move(columns);
@@ -48,8 +48,8 @@ void BatchReader::SetColumns(ResultColumns columns) {
     const DSI::DSIColumn& column = m_columns->GetColumn(i);
     const Drill::MinorType type{column.GetMetadata().GetDataSourceType()};
     const bool isRepeated = column.GetColumnMetadata().nullable == SQL_NULLABLE_UNKNOWN;
-    if (!isRepeated && GetDrillType(type).read != ReadNothing) continue;
-    m_sources[i].read = ReadNothing;
+    if (!isRepeated && GetDrillType(type).read != ReadNull) continue;
+    m_sources[i].read = ReadNull;
     WarnOfUnsupportedColumn(i, isRepeated, type);
   }
 }
@@ -84,6 +84,7 @@ bool BatchReader::HasSameFields(const Drill::RecordBatch& batch) const {
   return true;
 }
 
+// Matches the fields of a batch to the columns, and notes whether fields have appeared or disappeared.
 void BatchReader::MapFields(const Drill::RecordBatch& batch) {
   m_fields.clear();
   for (std::size_t i = 0; i < batch.getNumFields(); ++i) m_fields.push_back(batch.getFieldMetadata(i));
@@ -105,18 +106,20 @@ void BatchReader::MapFields(const Drill::RecordBatch& batch) {
 void BatchReader::MapField(std::uint16_t column, const Drill::FieldMetadata& field) {
   Source& source = m_sources[column];
   const bool isRepeated = field.dataMode == Drill::DataMode::Repeated;
-  ColumnReader::Function* read = isRepeated ? ReadNothing : GetDrillType(field.minorType).read;
+  ColumnReader::Function* read = isRepeated ? ReadNull : GetDrillType(field.minorType).read;
   if (read == ReadZonedTimestamp && m_statement.GetSettings().DisplaysInUtc()) read = ReadZonedTimestampInUtc;
-  if (read == ReadNothing && source.read != ReadNothing)
+  if (read == ReadNull && source.read != ReadNull)
     WarnOfUnsupportedColumn(column, isRepeated, field.minorType);
   source.read = read;
   source.otherType = DescribeType(field);
-  if (AreAlike(*source.otherType, m_columns->GetColumn(column).GetMetadata())) source.otherType.reset();
+  if (HaveSameRepresentation(*source.otherType, m_columns->GetColumn(column).GetMetadata()))
+    source.otherType.reset();
 }
 
+// Returns a reader for the batch's own vector, or for a copy if values must be converted or truncated.
 ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uint16_t column) {
   const Source& source = m_sources[column];
-  if (!source.field || source.read == ReadNothing) return {batch.getVector(0), ReadNothing};
+  if (!source.field || source.read == ReadNull) return {batch.getVector(0), ReadNull};
   CheckField(batch, *source.field);
   const Support::SqlTypeMetadata& type = m_columns->GetColumn(column).GetMetadata();
   const Drill::ValueVector* vector = &batch.getVector(*source.field);
@@ -127,7 +130,7 @@ ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uin
     vector = &m_copies.emplace_back(std::move(converted.vector));
     read = converted.read;
   }
-  if (m_hasWholeTexts || !type.IsCharacterOrBinaryType()) return {*vector, read};
+  if (m_keepsLongValues || !type.IsCharacterOrBinaryType()) return {*vector, read};
   if (auto truncated = TruncateColumn(*vector, GetMaxLength(column), type.IsBinaryType())) {
     for (const std::size_t row : truncated->rows) m_truncations.push_back({row, column});
     vector = &m_copies.emplace_back(std::move(truncated->vector));
@@ -135,7 +138,9 @@ ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uin
   return {*vector, read};
 }
 
-// The server only guesses lengths: UPPER of a VARCHAR(6) is a VARCHAR(6), but may have more characters.
+// Returns the length at which a column's values are truncated. Without StringColumnLength it is at least
+// kDefaultColumnLength, because the server's lengths are estimates: UPPER of a VARCHAR(6) is described as
+// VARCHAR(6), but can have more characters.
 std::size_t BatchReader::GetMaxLength(std::uint16_t column) const {
   const std::size_t length = m_columns->GetColumn(column).GetColumnMetadata().columnLength;
   return m_statement.GetSettings().stringColumnLength > 0 ? length : std::max(length, kDefaultColumnLength);
@@ -163,7 +168,8 @@ void BatchReader::WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMe
   PostWarning(m_statement, HVErrors::kSchemaChanged,
               "Column " + std::to_string(column + 1) + " " + field.name + " changed its type to " +
                   std::string(GetDrillType(field.minorType).name) +
-                  ", so its values are NULL unless the first type holds them exactly; cast it in the query.");
+                  ". Values that the original type can't hold exactly are returned as NULL. Cast the column "
+                  "in the query.");
 }
 
 }  // namespace Kovra::Halvo

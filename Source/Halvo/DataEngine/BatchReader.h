@@ -9,17 +9,20 @@
 
 namespace Kovra::Halvo {
 
+// Whether character and binary values that exceed their column's maximum length are truncated.
+enum class LongValues { Truncate, Keep };
+
 // Reads a result's values from its batches. Drill discovers columns while it reads the data, so the fields of
-// a batch may differ from the result's columns in number, order and type. They are matched by name and
-// converted if necessary; whatever is lost is reported to the statement as a warning.
+// a batch may differ from the result's columns in number, order and type. Fields are matched to columns by
+// name and converted if necessary; any loss is posted to the statement as a warning. HVResultSet owns the
+// reader and uses it on the thread that fetches.
 class BatchReader {
  public:
-  // `hasWholeTexts` turns off the truncation of long values.
-  BatchReader(HVStatement& statement, bool hasWholeTexts);
+  BatchReader(HVStatement& statement, LongValues longValues);
 
   // Starts a new result, and warns of columns whose type can't be read.
   void SetColumns(ResultColumns columns);
-  // The batch must have rows, and must live as long as they are read.
+  // Makes a batch current. It must have rows, and must stay alive while they are read.
   void SetBatch(const Drill::RecordBatch& batch);
   // Warns of the truncated values in a row. Returns the next row of the batch that has one, or SIZE_MAX.
   std::size_t WarnOfTruncations(std::size_t row) const;
@@ -28,11 +31,11 @@ class BatchReader {
   }
 
  private:
-  // Says where a column's values come from, as long as the batches have the same fields.
+  // Describes where a column's values come from. It is valid until the fields of the batches change.
   struct Source {
-    std::optional<std::size_t> field;
-    ColumnReader::Function* read = nullptr;               // stays that of the last field while there is none
-    std::unique_ptr<Support::SqlTypeMetadata> otherType;  // the field's type, if it isn't the column's
+    std::optional<std::size_t> field;                     // unset if the batch lacks the column
+    ColumnReader::Function* read = nullptr;               // keeps its last value while `field` is unset
+    std::unique_ptr<Support::SqlTypeMetadata> otherType;  // the field's type; null if no conversion is needed
   };
   struct Truncation {
     std::size_t row;
@@ -50,7 +53,7 @@ class BatchReader {
   void WarnOfChangedColumn(std::uint16_t column, const Drill::FieldMetadata& field) const;
 
   HVStatement& m_statement;
-  const bool m_hasWholeTexts;
+  const bool m_keepsLongValues;
   ResultColumns m_columns;
 
   // The mapping from fields to columns.
@@ -60,8 +63,8 @@ class BatchReader {
 
   // The current batch.
   std::vector<ColumnReader> m_readers;       // one for each column
-  std::vector<Drill::ValueVector> m_copies;  // keep converted and truncated values alive
-  std::vector<Truncation> m_truncations;     // sorted
+  std::vector<Drill::ValueVector> m_copies;  // own the converted and truncated values
+  std::vector<Truncation> m_truncations;     // sorted by row
 };
 
 }  // namespace Kovra::Halvo

@@ -27,7 +27,8 @@ void ReadConverted(const ColumnReader& column, std::size_t row, SqlData& target)
   std::memcpy(target.GetBuffer(), value.data(), value.size());
 }
 
-// The standard converter rounds to 15 digits. This writes as many as are needed to read the number back.
+// Formats a number with as many digits as are needed to read it back exactly. The standard converter would
+// round it to 15 digits.
 template <class Number>
 void WriteAllDigits(Number number, SqlData& target) {
   char text[32];
@@ -73,11 +74,12 @@ class Conversion {
   const std::unique_ptr<SqlData> m_result;
 };
 
-// Converts only the values that remain what they are. Converters round some values without a report, such as
-// a large BIGINT to DOUBLE, so a value must also survive the way back.
+// Converts only the values that the target type holds exactly. Converters round some values silently, such as
+// a large BIGINT to DOUBLE, so each result is converted back and compared with the original.
 class ExactConversion {
  public:
-  // Some converters make up content: hexadecimal digits for binary data, and today's date for a TIME.
+  // Returns whether an exact conversion between two types is possible. Converters that invent content are
+  // excluded: hexadecimal digits for binary data, and today's date for a TIME.
   static bool Exists(const SqlTypeMetadata& from, const SqlTypeMetadata& to) {
     return !from.IsBinaryType() && !to.IsBinaryType() &&
            !(from.IsTimeOrTimestampType() && to.IsTimeOrTimestampType()) &&
@@ -111,7 +113,8 @@ std::size_t GetLengthInBytes(std::string_view text, std::size_t characters) {
          text.begin();
 }
 
-// Looks at every 16th offset first: if 16 values together are short enough, so is each of them.
+// Returns whether any value is longer than `bytes`. Values are checked in groups first: if a group's total
+// length is within the limit, so is each of its values.
 bool HasLongerValue(const Drill::ValueVector& vector, std::size_t bytes) {
   constexpr std::size_t kStep = 16;
   const std::uint32_t* const offsets = vector.getOffsets();
@@ -140,7 +143,7 @@ ConvertedColumn ConvertColumn(const ColumnReader& source, std::size_t rows, cons
       source.Read(row, *value);
       if (conversion && !value->IsNull()) result = conversion->Convert(*value);
     } catch (const ErrorException&) {
-      // A value that can't be read, such as a date after the year 9999, is reported as lost like any other.
+      // An unreadable value, such as a date after the year 9999, becomes NULL and counts as lost.
     }
     if (result) {
       values.append(GetBytes(*result));

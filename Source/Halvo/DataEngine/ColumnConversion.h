@@ -21,10 +21,10 @@ ConvertedColumn ConvertColumn(const ColumnReader& source, std::size_t rows,
 
 struct TruncatedColumn {
   Drill::ValueVector vector;
-  std::vector<std::size_t> rows;  // whose values were truncated
+  std::vector<std::size_t> rows;  // the rows whose values were truncated
 };
 
-// Truncates strings to `maxLength` characters, or binary values to that many bytes. Returns nothing if all
+// Truncates strings to `maxLength` characters, or binary values to that many bytes. Returns nullopt if all
 // values fit.
 std::optional<TruncatedColumn> TruncateColumn(const Drill::ValueVector& source, std::size_t maxLength,
                                               bool isBinary);

@@ -24,7 +24,7 @@ constexpr std::size_t kMaxDayDigits = 9;
 [[noreturn]] void ThrowDatetimeOverflow() { KOVRA_THROW(HVException(HVErrors::kDatetimeOverflow)); }
 [[noreturn]] void ThrowIntervalOverflow() { KOVRA_THROW(HVException(HVErrors::kIntervalOverflow)); }
 
-// Throws 22008 for a moment of a year that ODBC doesn't have.
+// Returns its argument, or throws 22008 if the year is outside ODBC's range.
 std::int64_t CheckYear(std::int64_t epochMilliseconds) {
   using std::chrono::sys_days;
   static constexpr std::int64_t kFirst =
@@ -35,7 +35,7 @@ std::int64_t CheckYear(std::int64_t epochMilliseconds) {
   return epochMilliseconds;
 }
 
-// ODBC has no year 0: the year before 1 is -1.
+// Converts an astronomical year to ODBC's numbering, in which the year before 1 is -1.
 std::int16_t ToYear(std::int32_t year) { return static_cast<std::int16_t>(year > 0 ? year : year - 1); }
 
 template <class Value>
@@ -60,12 +60,12 @@ void SetTimestamp(std::int64_t epochMilliseconds, SqlData& target) {
   SetTime(value, timestamp);
 }
 
-// Returns a value with a time zone as milliseconds since 1970 in UTC. Its own zone isn't shown.
+// Returns a TIMETZ or TIMESTAMPTZ value as milliseconds since 1970 in UTC, ignoring its offset.
 std::int64_t GetInstant(const ColumnReader& column, std::size_t row) {
   return column.Get<std::int64_t>(row, Drill::GetValueWidth(Drill::MinorType::TIMESTAMPTZ));
 }
 
-// A column counts fractions in the units of its precision.
+// Stores the fraction of an interval, scaled from nanoseconds to the column's seconds precision.
 void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
   target.GetValue<Support::TDWDaySecondInterval>().Get<IntervalField::Fraction>() =
       nanoseconds /
@@ -74,7 +74,7 @@ void SetFraction(std::uint32_t nanoseconds, SqlData& target) {
 
 }  // namespace
 
-void ReadNothing(const ColumnReader&, std::size_t, SqlData& target) { target.SetNull(true); }
+void ReadNull(const ColumnReader&, std::size_t, SqlData& target) { target.SetNull(true); }
 
 void ReadDecimal(const ColumnReader& column, std::size_t row, SqlData& target) {
   target.GetValue<Support::TDWExactNumericType>().Set(column.GetBytes(row), true);
@@ -125,7 +125,8 @@ void ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& targe
   SetFraction(value.Get<IntervalField::Fraction>(), target);
 }
 
-// Years, months, days and a time, as in 1-2-3 10:20:30.5. ODBC has no such interval: months become days.
+// Reads an interval of years, months, days and a time, such as "1-2-3 10:20:30.5". ODBC has no such type, so
+// years and months are converted to days.
 void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   using enum IntervalField;
   static constexpr double kDaysPerMonth = 30.436875;

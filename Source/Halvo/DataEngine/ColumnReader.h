@@ -10,8 +10,8 @@
 
 namespace Kovra::Halvo {
 
-// Reads the values of one column of a batch in place. Whatever depends on the column's type is decided when
-// the batch arrives, not for each value.
+// Reads the values of one column of a batch in place. The read function for the column's type is chosen once
+// for each batch, not for each value.
 class ColumnReader {
  public:
   using Function = void(const ColumnReader&, std::size_t row, Support::SqlData& target);
@@ -23,13 +23,13 @@ class ColumnReader {
         m_offsets(vector.getOffsets()),
         m_function(function) {}
 
-  // Character and binary values are attached to the target, not copied.
+  // Reads one value into `target`. Character and binary values are attached to the target, not copied.
   void Read(std::size_t row, Support::SqlData& target) const {
     if (m_nulls[row] == 0) return m_function(*this, row, target);
     target.SetNull(true);
   }
 
-  // Returns a value of a fixed-width type, or the first bytes of a value that has `width` bytes.
+  // Returns a value of a fixed-width type. If `width` is larger than T, returns the first bytes of the value.
   template <class T>
   T Get(std::size_t row, std::size_t width = sizeof(T)) const {
     T value;
@@ -48,9 +48,11 @@ class ColumnReader {
   Function* m_function;
 };
 
-// The functions that read Drill's types. ReadNothing returns NULL for every row.
-ColumnReader::Function ReadNothing, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
+// The read functions that the rows of DrillTypes.cpp refer to. ReadNull returns NULL for every row.
+ColumnReader::Function ReadNull, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
     ReadZonedTimestamp, ReadZonedTimestampInUtc, ReadYearInterval, ReadDayInterval, ReadGeneralInterval;
+
+// Copies a number that has the same representation in Drill and in ODBC. Only the size of T matters.
 template <class T>
 void ReadPlain(const ColumnReader& column, std::size_t row, Support::SqlData& target) {
   const T value = column.Get<T>(row);

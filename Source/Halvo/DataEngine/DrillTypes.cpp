@@ -26,15 +26,15 @@ constexpr DrillType kTypes[] = {
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length",
               .names = {"CHARACTER VARYING", "VARCHAR"}},
      Conversions{SQL_CVT_VARCHAR, DSI_CONN_CONVERT_VARCHAR}},
-    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ReadNothing,
+    {MinorType::MAP, "MAP", "MAP", SQL_VARCHAR, ReadNull,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
     {MinorType::LATE, "LATE", "ANY", SQL_VARCHAR, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
     {MinorType::DM_UNKNOWN, "DM_UNKNOWN", "NULL", SQL_VARCHAR, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
-    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ReadNothing,
+    {MinorType::UNION, "UNION", "UNION", SQL_VARCHAR, ReadNull,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
-    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ReadNothing,
+    {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ReadNull,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
     {MinorType::BIT, "BIT", "BOOLEAN", SQL_BIT, ReadPlain<std::uint8_t>,
      TypeInfo{.columnSize = 1, .names = {"BIT", "BOOLEAN"}}, Conversions{SQL_CVT_BIT, DSI_CONN_CONVERT_BIT}},
@@ -113,10 +113,10 @@ constexpr DrillType kTypes[] = {
     {MinorType::DECIMAL28DENSE, "DECIMAL28DENSE", "DECIMAL", SQL_DECIMAL, ReadDecimal},
     {MinorType::DECIMAL38DENSE, "DECIMAL38DENSE", "DECIMAL", SQL_DECIMAL, ReadDecimal},
     {MinorType::MONEY, "MONEY", "DECIMAL", SQL_DECIMAL, ReadDecimal},
-    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", "", SQL_VARCHAR, ReadNothing},
+    {MinorType::GENERIC_OBJECT, "GENERIC_OBJECT", "", SQL_VARCHAR, ReadNull},
 };
 // clang-format on
-constexpr DrillType kUnknownType = {kUnknownMinorType, "unknown", "", SQL_VARCHAR, ReadNothing};
+constexpr DrillType kUnknownType = {kUnknownMinorType, "unknown", "", SQL_VARCHAR, ReadNull};
 
 }  // namespace
 

@@ -66,19 +66,20 @@ Text GetDrillTypeName(Text name) {
   return row == std::end(kTypeNames) ? name : row->drill;
 }
 
-// Where the text goes on behind the blanks there.
+// Returns the position after the white space that starts at `at`.
 std::size_t SkipBlanks(Text sql, std::size_t at) {
   return std::min(sql.find_first_not_of(kBlanks, at), sql.size());
 }
 
-// Returns the keyword or name that begins at a position; it is empty if none does.
+// Returns the keyword or name that starts at `at`, or an empty string.
 Text GetWord(Text sql, std::size_t at) {
   const Text rest = sql.substr(at);
   const auto isInWord = [](char16_t c) { return IsLetter(c) || (c >= u'0' && c <= u'9') || c == u'_'; };
   return {rest.begin(), std::ranges::find_if_not(rest, isInWord)};
 }
 
-// What can begin or end something; all else is copied in one go.
+// The characters that can start or end an escape, argument, literal, quoted name or comment. Runs of other
+// characters are copied unchanged.
 constexpr auto kIsSpecial = [] {
   std::array<bool, 128> isSpecial{};
   for (const char c : {'{', '}', '(', ')', ',', '\'', '"', '`', '[', '-', '/'}) isSpecial[c] = true;
@@ -86,15 +87,15 @@ constexpr auto kIsSpecial = [] {
 }();
 constexpr bool IsSpecial(char16_t c) { return c < kIsSpecial.size() && kIsSpecial[c]; }
 
-// Goes through the text once. What stands inside of escapes is written where it stays, so that nesting costs
-// nothing.
+// Rewrites a statement in a single pass. The contents of an escape are written directly to their final
+// position, so the time stays linear however deeply escapes are nested.
 class Rewriter {
  public:
-  Rewriter(Text sql, bool bracketsQuote) : m_sql(sql), m_bracketsQuote(bracketsQuote) {
+  Rewriter(Text sql, bool bracketsQuoteNames) : m_sql(sql), m_bracketsQuoteNames(bracketsQuoteNames) {
     m_result.reserve(sql.size() + sql.size() / 16);
   }
 
-  // False if the text must stay as it is.
+  // Rewrites the statement. Returns false if it is malformed and must be left unchanged.
   bool Run() {
     while (m_at < m_sql.size()) {
       const char16_t* const begin = m_sql.data() + m_at;
@@ -107,9 +108,10 @@ class Rewriter {
   std::u16string TakeResult() { return std::move(m_result); }
 
  private:
+  // An opening brace that hasn't been closed yet. A `Kept` brace is copied to the result.
   struct Brace {
     enum Kind { Kept, Function, Convert } kind = Kept;
-    int depth = 0;  // of the parentheses that are open inside it
+    int depth = 0;  // the number of open parentheses inside the brace
     // Positions in the result of the outermost call's last comma and closing parenthesis.
     std::size_t lastComma = Text::npos, endOfCall = Text::npos;
   };
@@ -119,11 +121,12 @@ class Rewriter {
     m_at += length;
   }
 
+  // Processes the special character at m_at. Returns false if it ends a malformed CONVERT.
   bool Step() {
     using namespace DriverSupport::DSSqlText;
     const char16_t c = m_sql[m_at];
     const std::size_t end = std::max(SkipLiteralOrComment(m_sql, m_at),
-                                     c == u'[' && !m_bracketsQuote ? m_at : SkipQuotedName(m_sql, m_at));
+                                     c == u'[' && !m_bracketsQuoteNames ? m_at : SkipQuotedName(m_sql, m_at));
     if (end > m_at) {
       Copy(end - m_at);
       m_endOfQuoted = m_result.size();
@@ -192,14 +195,14 @@ class Rewriter {
     return true;
   }
 
-  // But for the end of a comment's line.
+  // Removes trailing white space from the result, but keeps the newline that ends a line comment.
   void TrimResult() { m_result.resize(std::max(m_result.find_last_not_of(kBlanks) + 1, m_endOfQuoted)); }
 
   const Text m_sql;
-  const bool m_bracketsQuote;
+  const bool m_bracketsQuoteNames;
   std::size_t m_at = 0;
   std::u16string m_result;
-  std::size_t m_endOfQuoted = 0;  // in the result
+  std::size_t m_endOfQuoted = 0;  // the position in m_result after the last literal, quoted name or comment
   std::vector<Brace> m_braces;
 };
 

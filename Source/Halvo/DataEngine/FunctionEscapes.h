@@ -6,12 +6,13 @@
 
 namespace Kovra::Halvo {
 
-// Rewrites ODBC's function escapes for ConvertToCast: {fn ABS(x)} becomes ABS(x), and
-// {fn CONVERT(x, SQL_DOUBLE)} a CAST. Drill accepts more functions and types in that form. The functions that
-// it knows only inside an escape, such as UCASE, keep their escape. A statement stays unchanged if it has no
-// SELECT, if an escape isn't closed, or if a CONVERT names no type.
+// Rewrites ODBC's function escapes for ConvertToCast: {fn ABS(x)} becomes ABS(x), and {fn CONVERT(x,
+// SQL_DOUBLE)} becomes a CAST. Drill accepts more functions and types in that form. Functions that Drill
+// knows only inside an escape, such as UCASE, keep their escape. The statement is returned unchanged if it
+// has no SELECT, if an escape isn't closed, or if a CONVERT names no type.
 //
-// Square brackets enclose a name if `identifierQuote` is "[", and otherwise an index, which may hold escapes.
+// Square brackets enclose an identifier if `identifierQuote` is "[". Otherwise they enclose an array index,
+// which may contain escapes.
 Support::kovra_wstring RewriteFunctionEscapes(const Support::kovra_wstring& sql,
                                               std::string_view identifierQuote = "`");
 

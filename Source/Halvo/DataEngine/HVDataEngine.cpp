@@ -13,8 +13,8 @@ namespace {
 
 using Support::kovra_wstring;
 
-// The same query with its intervals as text. NULL when it has none, or when its columns can't be selected by
-// their names because some share one.
+// Wraps a query so that its interval columns are cast to VARCHAR. Returns a null string if it has no
+// intervals, or if duplicate column names make it impossible to select the columns by name.
 kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetColumns& columns,
                             std::string_view quote) {
   kovra_wstring list;
@@ -52,37 +52,38 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
       Describe(*result, purpose, stop);
     }
   }
-  result->CheckColumns();
+  result->WarnOfUnsupportedColumns();
   return std::make_unique<HVQueryExecutor>(std::move(result));
 }
 
 std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql) const {
-  return std::make_unique<HVResultSet>(m_statement, sql, false);
+  return std::make_unique<HVResultSet>(m_statement, sql, LongValues::Truncate);
 }
 
-// The server describes a query by running it as a subquery with LIMIT 0. That fails for some valid queries,
-// such as those with two columns of one name, and the server gives up if it takes long. Such a query, like a
-// statement of an unknown kind, is left without columns until it is executed.
+// Determines the columns of a statement if possible, and throws if the statement is invalid. The server
+// describes a query by running it as a subquery with LIMIT 0. That fails for some valid queries, such as
+// those with duplicate column names, and times out on the server for slow ones. Such a query, like a
+// statement of an unknown kind, has no columns until it is executed.
 void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const {
   const std::chrono::seconds timeout(m_statement.GetSettings().queryTimeout);
   const auto start = std::chrono::steady_clock::now();
   try {
-    LearnColumns(result, stop);
+    DetermineColumns(result, stop);
   } catch (const Support::ErrorException& error) {
     const bool isQueryTimeout = timeout.count() > 0 && std::chrono::steady_clock::now() - start >= timeout;
-    const bool hasServerGivenUp = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
-    if (!IsQueryRejected(error) && !hasServerGivenUp) throw;
+    const bool isServerTimeout = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
+    if (!IsQueryRejected(error) && !isServerTimeout) throw;
     if (purpose != Purpose::Prepare || result.GetKind() == StatementKind::Other) return;
     if (result.GetKind() != StatementKind::Query || !IsValidQuery(result.GetSql(), stop)) throw;
   }
 }
 
-// Lets the server plan the query without running it. The logical plan is cheaper, but Drill 1.22 fails to
-// print that of a join.
+// Returns whether the server can plan a query, without running it. The cheaper logical plan is tried first,
+// but Drill 1.22 fails to print the logical plan of a join.
 bool HVDataEngine::IsValidQuery(const kovra_wstring& sql, const std::stop_token& stop) const {
   for (const char16_t* explain : {u"EXPLAIN PLAN WITHOUT IMPLEMENTATION FOR ", u"EXPLAIN PLAN FOR "}) {
     try {
-      CreateResult(sql)->LearnColumns(explain + sql, stop);
+      CreateResult(sql)->ProbeColumns(explain + sql, stop);
       return true;
     } catch (const Support::ErrorException& error) {
       if (!IsQueryRejected(error)) throw;
@@ -91,25 +92,25 @@ bool HVDataEngine::IsValidQuery(const kovra_wstring& sql, const std::stop_token&
   return false;
 }
 
-void HVDataEngine::LearnColumns(HVResultSet& result, const std::stop_token& stop) const {
+void HVDataEngine::DetermineColumns(HVResultSet& result, const std::stop_token& stop) const {
   const StatementKind kind = result.GetKind();
   const HVConnectionSettings& settings = m_statement.GetSettings();
   const kovra_wstring& sql = result.GetSql();
   HalvoClient& client = m_statement.GetClient();
   if (kind == StatementKind::Query && client.HasServerMetadataSupport()) {
-    DrillAnswer<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, stop);
+    DrillResponse<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, stop);
     if (prepared) return result.SetPreparedStatement(std::move(prepared));
     if (!settings.fallbackApiPrepare)
       ThrowQueryError(prepared.GetStatus(), prepared.GetErrorText(), sql, m_statement);
-    m_statement.GetLog().Log(Support::LogLevel::Warning, "Kovra::Halvo", "HVDataEngine", "LearnColumns",
-                             "The server didn't prepare the query, so a query for its columns is sent: %s",
+    m_statement.GetLog().Log(Support::LogLevel::Warning, "Kovra::Halvo", "HVDataEngine", "DetermineColumns",
+                             "The server could not prepare the query; falling back to a LIMIT 0 query: %s",
                              prepared.GetErrorText().c_str());
   }
 
-  if (kind == StatementKind::Report) return result.LearnColumns(sql, stop);
+  if (kind == StatementKind::Report) return result.ProbeColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
-  result.LearnColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
+  result.ProbeColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
 }
 
 }  // namespace Kovra::Halvo

@@ -8,8 +8,9 @@
 
 namespace Kovra::Halvo {
 
-// Prepares SQL text for a Drill server: learns what columns it will give, if somebody wants to know, and
-// rewrites it where the settings ask for that.
+// Prepares statements and catalog functions for a Drill server. It determines a statement's columns for
+// SQLPrepare, and rewrites queries for CastIntervalToVarchar. The statement's QueryManager owns it and calls
+// it under the statement's lock.
 class HVDataEngine : public DSI::DSIDataEngine {
  public:
   explicit HVDataEngine(HVStatement& statement) : DSIDataEngine(statement), m_statement(statement) {}
@@ -24,7 +25,7 @@ class HVDataEngine : public DSI::DSIDataEngine {
 
   std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
   void Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const;
-  void LearnColumns(HVResultSet& result, const std::stop_token& stop) const;
+  void DetermineColumns(HVResultSet& result, const std::stop_token& stop) const;
   bool IsValidQuery(const Support::kovra_wstring& sql, const std::stop_token& stop) const;
 
   HVStatement& m_statement;

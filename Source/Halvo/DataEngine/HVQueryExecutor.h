@@ -5,7 +5,8 @@
 
 namespace Kovra::Halvo {
 
-// A query with its only result, which it runs as often as it is asked to.
+// Executes a prepared Drill statement any number of times. It owns the statement's only result set. The ODBC
+// statement owns the executor and calls it under the statement's lock.
 class HVQueryExecutor : public DSI::IQueryExecutor {
  public:
   explicit HVQueryExecutor(std::unique_ptr<HVResultSet> result) : m_result(*result) {
@@ -20,7 +21,7 @@ class HVQueryExecutor : public DSI::IQueryExecutor {
 
  private:
   DSI::DSIResults m_results;
-  HVResultSet& m_result;  // one of them
+  HVResultSet& m_result;  // owned by m_results
 };
 
 }  // namespace Kovra::Halvo

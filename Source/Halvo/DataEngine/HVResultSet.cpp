@@ -8,27 +8,27 @@ namespace Kovra::Halvo {
 
 using Support::kovra_wstring;
 
-HVResultSet::HVResultSet(HVStatement& statement, kovra_wstring sql, bool hasWholeTexts)
+HVResultSet::HVResultSet(HVStatement& statement, kovra_wstring sql, LongValues longValues)
     : m_statement(statement),
       m_sql(std::move(sql)),
       m_kind(ClassifyStatement(m_sql.GetView())),
-      m_reader(statement, hasWholeTexts),
+      m_reader(statement, longValues),
       m_queue(statement.GetSettings().numberOfPrefetchBuffers) {}
 
 HVResultSet::~HVResultSet() { HVResultSet::CloseCursor(); }
 
-void HVResultSet::SetPreparedStatement(DrillAnswer<Drill::PreparedStatement> statement) {
+void HVResultSet::SetPreparedStatement(DrillResponse<Drill::PreparedStatement> statement) {
   m_preparedStatement = std::move(statement);
   m_columns = DescribeColumns(*m_preparedStatement, m_statement.GetSettings());
 }
 
-void HVResultSet::LearnColumns(const kovra_wstring& probe, std::stop_token stop) {
+void HVResultSet::ProbeColumns(const kovra_wstring& probe, std::stop_token stop) {
   Start(std::move(stop), [&] { return m_statement.GetClient().ExecuteStatementDirect(probe, *this); });
   ReadColumns();
   CloseCursor();
 }
 
-void HVResultSet::CheckColumns() {
+void HVResultSet::WarnOfUnsupportedColumns() {
   if (m_columns) m_reader.SetColumns(m_columns);
 }
 
@@ -39,8 +39,8 @@ void HVResultSet::Execute(std::stop_token stop) {
                                : client.ExecuteStatementDirect(m_sql, *this);
   });
   if (m_kind != StatementKind::Query) {
-    // CREATE TABLE AS sends a row whenever one of its fragments ends. The others may still fail, and closing
-    // the cursor would cancel them.
+    // Wait for the end of the statement. CREATE TABLE AS sends a row whenever one of its fragments ends; the
+    // other fragments may still fail, and closing the cursor would cancel them.
     while (RecordBatchPtr batch = ReceiveBatch()) m_keptBatches.push_back(std::move(batch));
   }
   ReadColumns();
@@ -59,8 +59,8 @@ void HVResultSet::Start(std::stop_token stop, Send send) {
   m_canceler.emplace(m_stop, Canceler{*this});
 }
 
-// Moves to the first batch with rows and takes the columns from it. The empty batches before it may have
-// other columns, which count only if the result has no rows.
+// Moves to the first batch with rows and takes the columns from it. Earlier empty batches may have different
+// columns, which are used only if the result has no rows.
 void HVResultSet::ReadColumns() {
   const ResultColumns none = std::make_shared<const DSI::DSIResultSetColumns>();
   const ResultColumns known = m_columns && m_kind == StatementKind::Query ? m_columns : none;
@@ -90,8 +90,8 @@ void HVResultSet::ThrowCanceled() {
 }
 
 void HVResultSet::EndRequest() {
-  m_canceler.reset();  // waits for a call that is in progress
-  m_queue.Close();     // so that the Drill client's thread doesn't wait in it
+  m_canceler.reset();  // Waits for a cancellation that is in progress.
+  m_queue.Close();     // Wakes the client library's thread, which the next line waits for.
   m_request.reset();
 }
 
@@ -133,7 +133,7 @@ void HVResultSet::StartBatch() {
 
 bool HVResultSet::Move() { return (++m_row < m_nextCheckedRow && !m_stop.stop_requested()) || EnterRow(); }
 
-// Handles everything that Move rarely meets: a cancel, a failure, the end of a batch and truncated values.
+// The slow path of Move: handles a cancellation, a failure, the end of a batch and truncated values.
 [[gnu::noinline]] bool HVResultSet::EnterRow() {
   if (m_failure) std::rethrow_exception(m_failure);
   try {

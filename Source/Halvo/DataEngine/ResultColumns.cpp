@@ -19,6 +19,9 @@ using Drill::MinorType;
 using Drill::PreparedColumn;
 using Support::SqlTypeMetadata;
 
+constexpr std::int16_t kMillisecondDigits = 3;
+constexpr std::int32_t kMaxLeadingPrecision = 9;
+
 std::size_t GetColumnLength(const FieldMetadata& field, const HVConnectionSettings& settings) {
   if (settings.stringColumnLength > 0) return settings.stringColumnLength;
   return field.precision > 0 ? field.precision : kDefaultColumnLength;
@@ -28,31 +31,32 @@ std::int16_t ToInt16(std::int32_t value) {
   return static_cast<std::int16_t>(std::clamp<std::int32_t>(value, 0, INT16_MAX));
 }
 
-// The type that the server promised; null if only the rows will tell.
-const DrillType* FindPromisedType(const PreparedColumn& column) {
+// Returns the type that the server reported for a prepared column, or null if it is unknown until rows
+// arrive.
+const DrillType* FindPreparedType(const PreparedColumn& column) {
   const DrillType* type = FindDrillType(column.dataType);
   return type && type->trait != DrillType::Trait::Dynamic ? type : nullptr;
 }
 
 std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const PreparedColumn* prepared) {
-  const DrillType* promised = prepared ? FindPromisedType(*prepared) : nullptr;
-  const DrillType& drillType = promised ? *promised : GetDrillType(field.minorType);
+  const DrillType* preparedType = prepared ? FindPreparedType(*prepared) : nullptr;
+  const DrillType& drillType = preparedType ? *preparedType : GetDrillType(field.minorType);
   const std::int16_t code = drillType.sqlType;
-  // Of the smallest type servers don't say that it is signed.
-  const bool isUnsigned =
-      promised && code != SQL_TINYINT ? !prepared->isSigned : drillType.trait == DrillType::Trait::Unsigned;
+  // Servers don't mark TINYINT as signed, so the prepared column's flag is ignored for that type.
+  const bool isUnsigned = preparedType && code != SQL_TINYINT ? !prepared->isSigned
+                                                              : drillType.trait == DrillType::Trait::Unsigned;
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
   type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 
   if (type->IsDatetimeType() || type->IsIntervalType()) {
-    const DrillType& shown = *std::ranges::find(GetDrillTypes(), code, &DrillType::sqlType);
-    type->SetTypeName(Support::Utf8ToWString(shown.sqlName));
+    const DrillType& primaryType = *std::ranges::find(GetDrillTypes(), code, &DrillType::sqlType);
+    type->SetTypeName(Support::Utf8ToWString(primaryType.sqlName));
     type->SetLocalTypeName(type->GetTypeName());
   }
-  if (type->IsTimeOrTimestampType()) type->SetPrecision(3);
+  if (type->IsTimeOrTimestampType()) type->SetPrecision(kMillisecondDigits);
   if (type->IsIntervalType()) {
-    const bool isGiven = prepared && field.precision > 0 && field.precision < 9;
-    type->SetLengthOrIntervalPrecision(isGiven ? field.precision : 9);
+    const bool isGiven = prepared && field.precision > 0 && field.precision < kMaxLeadingPrecision;
+    type->SetLengthOrIntervalPrecision(isGiven ? field.precision : kMaxLeadingPrecision);
   }
   if (type->IsExactNumericType() && field.precision > 0) {
     type->SetPrecision(ToInt16(field.precision));
@@ -85,7 +89,7 @@ std::int16_t GetUpdatable(Drill::Updatability code) {
   }
 }
 
-// Completes a column with what depends on its type.
+// Builds a column from its type and metadata, and fills in its nullability and length.
 DSI::DSIColumn CreateColumn(std::unique_ptr<SqlTypeMetadata> type, const FieldMetadata& field,
                             DSI::DSIColumnMetadata column, const HVConnectionSettings& settings) {
   column.isUnnamed = false;
@@ -122,6 +126,7 @@ DSI::DSIColumn DescribeColumn(const PreparedColumn& prepared, const HVConnection
   return CreateColumn(CreateType(field, &prepared), field, std::move(column), settings);
 }
 
+// A result column of a statement whose columns are known without a request to the server.
 struct FixedColumn {
   const char* name;
   MinorType type;

@@ -14,25 +14,28 @@ namespace Kovra::Halvo {
 
 using ResultColumns = std::shared_ptr<const DSI::DSIResultSetColumns>;
 
-// The length of character and binary columns for which neither the server nor the settings give one.
+// The length of character and binary columns if neither the server nor the settings specify one.
 inline constexpr std::size_t kDefaultColumnLength = 65536;
 
 // Returns the SQL type of a field's values, without the length of character and binary data.
 std::unique_ptr<Support::SqlTypeMetadata> DescribeType(const Drill::FieldMetadata& field);
 
-// Returns for each column the index of the batch's field with its name, if there is one. Names are
-// case-insensitive, but an exact match takes precedence. Equal names are matched in their order.
 using FieldIndexes = std::vector<std::optional<std::size_t>>;
+
+// Returns, for each column, the index of the batch's field with the same name, if there is one. Names are
+// case-insensitive, but an exact match takes precedence. Duplicate names are matched in order.
 FieldIndexes MatchFields(const DSI::DSIResultSetColumns& columns, const Drill::RecordBatch& batch);
 
-// Describes an executed statement. The application may have bound the `known` columns, so they keep their
-// positions and take only their types from the batch. The batch's other fields follow them.
+// Describes the columns of an executed statement from a batch. The application may already have bound the
+// `known` columns, so they keep their positions and take only their types from the batch. The batch's other
+// fields follow them.
 ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings,
                               const DSI::DSIResultSetColumns& known = {});
-// Returns the server's guess at the columns of a prepared query.
+// Describes the columns that the server expects a prepared query to return.
 ResultColumns DescribeColumns(const Drill::PreparedStatement& statement,
                               const HVConnectionSettings& settings);
-// Describes the statements whose results have fixed columns. Returns null for others.
+// Describes the fixed columns of a statement such as SHOW TABLES. Returns null if the kind has no fixed
+// columns.
 ResultColumns DescribeColumns(StatementKind kind, const HVConnectionSettings& settings);
 
 }  // namespace Kovra::Halvo

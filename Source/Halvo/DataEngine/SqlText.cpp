@@ -12,12 +12,14 @@ using DriverSupport::DSSqlText::SkipLiteralOrComment;
 using DriverSupport::DSSqlText::SkipQuotedName;
 using Text = std::u16string_view;
 
-struct Beginning {
+// The first one or two keywords of a kind of statement.
+struct Prefix {
   Text first, second;
   StatementKind kind;
 };
 
-constexpr Beginning kBeginnings[] = {
+// The first matching row is used.
+constexpr Prefix kPrefixes[] = {
     {u"SELECT", u"", StatementKind::Query},
     {u"VALUES", u"", StatementKind::Query},
     {u"WITH", u"", StatementKind::Query},
@@ -43,7 +45,7 @@ constexpr Beginning kBeginnings[] = {
 
 constexpr bool IsWhiteSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
 
-// Behind the white space and the comments that begin there.
+// Returns the position after the white space and comments that start at `at`.
 std::size_t SkipBlanks(Text sql, std::size_t at) {
   while (at < sql.size() && sql[at] != u'\'') {
     const std::size_t next = IsWhiteSpace(sql[at])               ? at + 1
@@ -60,7 +62,7 @@ bool StartsWith(Text sql, Text word) {
   return Support::StringUtils::EqualsIgnoringCase(sql.substr(0, word.size()), word);
 }
 
-// Removes the semicolons that end a statement, and the comments behind them.
+// Removes the semicolons at the end of a statement, and any comments after them.
 Text TrimEnd(Text sql) {
   std::size_t end = sql.size();
   for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
@@ -74,10 +76,10 @@ Text TrimEnd(Text sql) {
 
 StatementKind ClassifyStatement(Text sql) {
   sql.remove_prefix(SkipBlanks(sql, 0));
-  for (const Beginning& beginning : kBeginnings) {
-    if (!StartsWith(sql, beginning.first)) continue;
-    const Text rest = sql.substr(SkipBlanks(sql, beginning.first.size()));
-    if (StartsWith(rest, beginning.second)) return beginning.kind;
+  for (const Prefix& prefix : kPrefixes) {
+    if (!StartsWith(sql, prefix.first)) continue;
+    const Text rest = sql.substr(SkipBlanks(sql, prefix.first.size()));
+    if (StartsWith(rest, prefix.second)) return prefix.kind;
   }
   return StatementKind::Other;
 }

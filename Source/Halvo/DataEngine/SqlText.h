@@ -4,24 +4,25 @@
 
 #include "Support/kovra_wstring.h"
 
-// What the driver has to know of the SQL that passes through it.
+// Classifies and builds SQL statements for Drill.
 namespace Kovra::Halvo {
 
+// The kinds of statement that differ in how the driver determines their columns.
 enum class StatementKind {
   Query,
-  Action,  // answers whether it went well
+  Action,  // CREATE, DROP, USE and the like, which return the columns "ok" and "summary"
   Describe,
   ShowTables,
   ShowFiles,
   ShowSchemas,
-  Report,  // shows something else: may run at any time, as it changes nothing
-  Other,   // may be anything
+  Report,  // EXPLAIN, DESC or another SHOW; it changes nothing, so it may be run to get its columns
+  Other,   // unrecognized; it may have side effects
 };
 
-// By the first words behind comments.
+// Classifies a statement by its first keywords, skipping comments.
 StatementKind ClassifyStatement(std::u16string_view sql);
 
-// A query for some of another query's columns.
+// Returns "SELECT columns FROM (query) T". Trailing semicolons are removed from `query`.
 Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query);
 
 // Encloses a name in the server's identifier quote. The quote "[" is closed by "]".

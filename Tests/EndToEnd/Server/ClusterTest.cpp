@@ -32,7 +32,7 @@ TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
       {{"damaged", "empty", "127.0.0.1:0:1", "127.0.0.1:65537:1"}, "No server is online"},
       {{std::string(256, 'a') + ":31010:1"}, "No server is online"},
       {Repeat(3, Online(silent)), "within 2 seconds"},
-      {Repeat(19, "127.0.0.1:1:1", {Online(newer)}), "another protocol version"},
+      {Repeat(19, "127.0.0.1:1:1", {Online(newer)}), "different RPC protocol version"},
       {{"node7.invalid:31010:1"}, "The host 'node7.invalid' can't be found"},
   };
   Options registrations;

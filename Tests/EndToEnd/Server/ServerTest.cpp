@@ -55,12 +55,12 @@ TEST(Server, ARefusalSaysWhatToChange) {
       {{"--fault", "pings@1"}, "", "HYT00", "within 2 seconds"},
       {{"--fault", "endless@2"}, "", "08S01", "damaged"},
       {{"--fault", "close@1"}, "", "08S01", "check"},
-      {{"--rpc-version", "6"}, "", "08S01", "another protocol version"},
-      {{"--user", "ada:other"}, kPlainLogin, "28000", "check the user name, the password"},
+      {{"--rpc-version", "6"}, "", "08S01", "different RPC protocol version"},
+      {{"--user", "ada:other"}, kPlainLogin, "28000", "Check the user name, the password"},
       {{"--user", "ada:other", "--version", "1.9.0"},
        kPlainLogin,
        "28000",
-       "check the user name, the password"},
+       "Check the user name, the password"},
       {{"--user", "ada:other"}, kPlainLogin + ";DelegationUID=bob", "28000", "delegation to 'bob'"},
       {{},
        tls + ";TLSProtocol=TLSv1.3",
@@ -98,7 +98,7 @@ TEST(Server, NoCommonVersionOfTlsIsSaid) {
   EXPECT_THAT(TryConnect(LocalConnectionString(
                   address.substr(address.rfind(':') + 1),
                   "SSL=1;TLSProtocol=tlsv13;TrustedCerts=" + GetCertificates().GetCaFile())),
-              testing::HasSubstr("choose another TLSProtocol"));
+              testing::HasSubstr("Set TLSProtocol to a version"));
 }
 
 // Whether it hangs up between two messages or in one. The last one that can be lost says that all rows came.

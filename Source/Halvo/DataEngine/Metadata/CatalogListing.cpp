@@ -16,7 +16,7 @@ using namespace Drill::meta;
 using namespace DSI;
 using Support::kovra_wstring;
 
-// Records in the order that ODBC wants, which servers needn't keep.
+// These overloads sort records into the order that ODBC requires; the server doesn't guarantee any order.
 Records<CatalogMetadata> Sort(Records<CatalogMetadata> records) {
   records.Sort([](const auto& catalog) { return std::string_view(catalog.catalogName); });
   return records;
@@ -61,30 +61,30 @@ std::optional<kovra_wstring> FindArgument(const MetadataRequest& request, Metada
   return argument;
 }
 
-// ---- Metadata calls ----
+// ---- Metadata requests ----
 
-// `send` makes the call; see HalvoClient::Ask.
+// Sends a metadata request and returns its sorted records. For `send`, see HalvoClient::SendAndWait.
 template <class Record, class Send>
-Records<Record> Ask(HVStatement& statement, const MetadataRequest& request, Send send) {
-  auto answer = std::make_shared<DrillAnswer<std::vector<Record>>>(
-      statement.GetClient().Ask<std::vector<Record>>(request.stop, send));
-  if (!*answer)
-    ThrowQueryError(answer->GetStatus(), answer->GetErrorText(), {}, statement,
+Records<Record> RequestRecords(HVStatement& statement, const MetadataRequest& request, Send send) {
+  auto response = std::make_shared<DrillResponse<std::vector<Record>>>(
+      statement.GetClient().SendAndWait<std::vector<Record>>(request.stop, send));
+  if (!*response)
+    ThrowQueryError(response->GetStatus(), response->GetErrorText(), {}, statement,
                     HVErrors::kMetadataRequestFailed);
-  const std::vector<Record>& records = **answer;
-  return Sort(Records<Record>(std::move(answer), records));
+  const std::vector<Record>& records = **response;
+  return Sort(Records<Record>(std::move(response), records));
 }
 
-// Metadata requests take only patterns, so an identifier is escaped.
+// Returns an argument as a LIKE pattern. Metadata requests accept only patterns, so an identifier is escaped.
 std::string GetPattern(const MetadataRequest& request, MetadataColumnTag tag) {
   const std::optional<kovra_wstring> argument = FindArgument(request, tag);
   if (!argument) return "%";
   return (request.argumentsAreIdentifiers ? EscapePattern(*argument, u"\\") : *argument).GetAsUtf8();
 }
 
-// ---- Queries ----
+// ---- INFORMATION_SCHEMA queries ----
 
-// The rows of a query as records.
+// Runs a query and returns its rows as sorted records.
 template <class Record>
 Records<Record> Select(HVStatement& statement, const MetadataRequest& request, const std::string& sql,
                        Record (*makeRecord)(CatalogQuery& row)) {
@@ -101,9 +101,10 @@ std::string Quote(std::string text) {
 
 using Strings = std::set<std::string>;
 
-// Schema names are case-insensitive. Drill stores them in lower case, except for INFORMATION_SCHEMA in older
-// versions, so a query compares with each possible spelling. Drill would not push LOWER(TABLE_SCHEMA) down,
-// and would read the tables of every storage plugin.
+// Returns a schema name as given, in lower case and in upper case. Schema names are case-insensitive, and
+// Drill stores them in lower case, except for INFORMATION_SCHEMA in older versions. Comparing with
+// LOWER(TABLE_SCHEMA) would be simpler, but Drill would not push that filter down and would read the tables
+// of every storage plugin.
 Strings GetSchemaSpellings(const kovra_wstring& name) {
   kovra_wstring copy = name;
   return {name.GetAsUtf8(), copy.ToLower().GetAsUtf8(), copy.ToUpper().GetAsUtf8()};
@@ -161,7 +162,7 @@ bool HasSchemaLists(const HVConnectionSettings& settings) {
   return !settings.includedSchemas.empty() || !settings.excludedSchemas.empty();
 }
 
-// Returns the table types that the application asked for, in every spelling. Empty means all types.
+// Returns the table types that the application requested, in every spelling. An empty set means all types.
 Strings GetTableTypes(const MetadataRequest& request, const HVConnectionSettings& settings) {
   Strings types;
   const std::optional<kovra_wstring> list = FindArgument(request, MCT_TABLE_TYPE);
@@ -180,8 +181,8 @@ Strings GetTableTypes(const MetadataRequest& request, const HVConnectionSettings
 Records<CatalogMetadata> ListCatalogs(HVStatement& statement, const MetadataRequest& request) {
   HalvoClient& client = statement.GetClient();
   if (client.HasServerMetadataSupport())
-    return Ask<CatalogMetadata>(statement, request,
-                                [&](auto... end) { client.GetMetadata()->getCatalogs("%", end...); });
+    return RequestRecords<CatalogMetadata>(
+        statement, request, [&](auto... arguments) { client.GetMetadata()->getCatalogs("%", arguments...); });
   return Select<CatalogMetadata>(
       statement, request, "select * from INFORMATION_SCHEMA.CATALOGS WHERE CATALOG_NAME LIKE '%' ESCAPE '\\'",
       [](CatalogQuery& row) -> CatalogMetadata {
@@ -193,8 +194,9 @@ Records<SchemaMetadata> ListSchemas(HVStatement& statement, const MetadataReques
   HalvoClient& client = statement.GetClient();
   const HVConnectionSettings& settings = statement.GetSettings();
   if (client.HasServerMetadataSupport() && !HasSchemaLists(settings))
-    return Ask<SchemaMetadata>(statement, request,
-                               [&](auto... end) { client.GetMetadata()->getSchemas("%", "%", end...); });
+    return RequestRecords<SchemaMetadata>(statement, request, [&](auto... arguments) {
+      client.GetMetadata()->getSchemas("%", "%", arguments...);
+    });
   Conditions conditions;
   conditions.Add("SCHEMA_NAME LIKE '%' ESCAPE '\\'");
   conditions.AddSchemas("SCHEMA_NAME", settings);
@@ -210,11 +212,11 @@ Records<TableMetadata> ListTables(HVStatement& statement, const MetadataRequest&
   const HVConnectionSettings& settings = statement.GetSettings();
   const Strings types = GetTableTypes(request, settings);
   if (client.HasServerMetadataSupport() && !HasSchemaLists(settings))
-    return Ask<TableMetadata>(statement, request, [&](auto... end) {
+    return RequestRecords<TableMetadata>(statement, request, [&](auto... arguments) {
       const std::vector<std::string> list(types.begin(), types.end());
       client.GetMetadata()->getTables(
           GetPattern(request, MCT_TABLE_CAT), GetPattern(request, MCT_TABLE_SCHEM),
-          GetPattern(request, MCT_TABLE_NAME), list.empty() ? nullptr : &list, end...);
+          GetPattern(request, MCT_TABLE_NAME), list.empty() ? nullptr : &list, arguments...);
     });
   Conditions conditions;
   conditions.AddNames(request);
@@ -234,10 +236,10 @@ Records<TableMetadata> ListTables(HVStatement& statement, const MetadataRequest&
 Records<ColumnMetadata> ListColumns(HVStatement& statement, const MetadataRequest& request) {
   HalvoClient& client = statement.GetClient();
   if (client.HasServerMetadataSupport())
-    return Ask<ColumnMetadata>(statement, request, [&](auto... end) {
+    return RequestRecords<ColumnMetadata>(statement, request, [&](auto... arguments) {
       client.GetMetadata()->getColumns(
           GetPattern(request, MCT_TABLE_CAT), GetPattern(request, MCT_TABLE_SCHEM),
-          GetPattern(request, MCT_TABLE_NAME), GetPattern(request, MCT_COLUMN_NAME), end...);
+          GetPattern(request, MCT_TABLE_NAME), GetPattern(request, MCT_COLUMN_NAME), arguments...);
     });
   Conditions conditions;
   conditions.AddNames(request);

@@ -4,9 +4,10 @@
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 
-// What a Drill server has: each function asks it and waits for the whole answer. They take the server's
-// metadata calls or, where there are none or the settings want something else, queries over
-// INFORMATION_SCHEMA; the records are the same, in the order that ODBC wants.
+// Lists the catalogs, schemas, tables and columns of a Drill server. Each function waits for the complete
+// response, and returns the records in the order that ODBC requires. It uses the server's metadata requests
+// if possible. It queries INFORMATION_SCHEMA instead if the server lacks them, or if GetMetadataWithQueries,
+// IncludedSchemas or ExcludedSchemas requires it.
 namespace Kovra::Halvo::CatalogListing {
 
 Records<Drill::meta::CatalogMetadata> ListCatalogs(HVStatement& statement,

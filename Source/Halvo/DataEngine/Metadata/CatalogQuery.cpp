@@ -5,7 +5,7 @@
 namespace Kovra::Halvo {
 
 CatalogQuery::CatalogQuery(HVStatement& statement, const Support::kovra_wstring& sql, std::stop_token stop)
-    : m_result(statement, sql, true) {
+    : m_result(statement, sql, LongValues::Keep) {
   m_result.Execute(std::move(stop));
   const DSI::DSIResultSetColumns& columns = *m_result.GetSelectColumns();
   for (std::uint16_t i = 0; i < columns.GetColumnCount(); ++i)

@@ -12,9 +12,10 @@ namespace {
 using namespace DSI;
 using namespace Drill::meta;
 
-// What Drill tells of schemas beyond ODBC. Every form of SQLTables has these two columns at its end.
+// The tags of TYPE and IS_MUTABLE, two Drill-specific columns that describe a schema.
 constexpr MetadataColumnTag kSchemaType{999}, kIsMutable{998};
 
+// The source for every form of SQLTables. It appends TYPE and IS_MUTABLE to ODBC's columns.
 template <class Record>
 class TablesSource final : public RecordMetadataSource<Record> {
  public:

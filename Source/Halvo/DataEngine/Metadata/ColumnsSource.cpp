@@ -9,6 +9,7 @@
 #include "Halvo/DataEngine/Metadata/CatalogListing.h"
 #include "Halvo/DataEngine/Metadata/CatalogSources.h"
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
+#include "Halvo/DataEngine/ResultColumns.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
@@ -22,13 +23,13 @@ using namespace Support::TypeClass;
 using Drill::meta::ColumnMetadata;
 using Support::SqlData;
 
-// A column of a table as the server describes it, and what the driver makes of its type.
+// One row of the result: the server's description of a column, and the ODBC type that it maps to.
 struct TableColumn {
   const ColumnMetadata* record;
   std::string_view typeName;
   const Support::SqlTypeRow* type;  // null for types that the driver doesn't know
   const HVConnectionSettings* settings;
-  Support::EncodingType ansiEncoding;  // in which the application receives narrow strings
+  Support::EncodingType ansiEncoding;  // the encoding in which the application receives narrow strings
   bool isOdbc3;
 
   bool Is(int classes) const { return type && (type->classes & classes); }
@@ -37,20 +38,19 @@ struct TableColumn {
 constexpr int kText = Character | Wide;
 using Number = std::optional<std::int32_t>;
 
-// Treats a number from the server as missing if it is outside the range that makes sense.
-Number KeepInRange(Number number, std::int32_t least, std::int32_t most) {
-  return number && *number >= least && *number <= most ? number : std::nullopt;
+// Returns a number from the server, or nullopt if it is outside the valid range.
+Number KeepInRange(Number number, std::int32_t minimum, std::int32_t maximum) {
+  return number && *number >= minimum && *number <= maximum ? number : std::nullopt;
 }
 
 // Returns the length of a string in characters, or of a binary value in bytes.
 std::int32_t GetLength(const TableColumn& column) {
-  static constexpr std::int32_t kDefaultLength = 65536;
   const ColumnMetadata& record = *column.record;
   for (const Number length :
        {Number(column.settings->stringColumnLength), record.numericPrecision, record.charMaxLength}) {
     if (length > 0) return *length;
   }
-  return kDefaultLength;
+  return kDefaultColumnLength;
 }
 
 Number GetDecimalPrecision(const TableColumn& column) {
@@ -66,7 +66,7 @@ Number GetColumnSize(const TableColumn& column) {
   if (column.Is(kText | Binary)) return GetLength(column);
   if (column.Is(Exact)) return GetDecimalPrecision(column);
   if (column.Is(Time)) return type->code == SQL_TYPE_TIME ? kTimeSize : kTimestampSize;
-  // The type's own size is that for the default leading precision.
+  // The size in the type table assumes the default leading precision, so adjust it to the column's.
   if (column.Is(Interval))
     return type->columnSize - type->length +
            KeepInRange(column.record->intervalPrecision, 1, kMaxLeadingPrecision).value_or(type->length);
@@ -92,14 +92,14 @@ Number GetBufferLength(const TableColumn& column) {
   if (column.Is(kText | Binary)) return GetCharOctetLength(column);
   if (column.Is(Exact)) {
     const Number digits = GetDecimalPrecision(column);
-    return digits ? Number(*digits + 2) : std::nullopt;  // with a sign and a point
+    return digits ? Number(*digits + 2) : std::nullopt;  // room for a sign and a decimal point
   }
   return column.type ? Number(column.type->octetLength) : std::nullopt;
 }
 
 Number GetDecimalDigits(const TableColumn& column) {
   if (column.Is(Integer)) return 0;
-  if (column.Is(Time)) return 3;
+  if (column.Is(Time)) return 3;  // milliseconds
   if (column.Is(Interval)) return column.type->precision;
   if (column.Is(DateTime)) return KeepInRange(column.record->numericPrecision, 0, INT16_MAX);
   if (!column.Is(Exact)) return std::nullopt;
@@ -127,7 +127,7 @@ std::string_view IsNullable(const TableColumn& column) {
   return !isNullable ? "" : *isNullable ? "YES" : "NO";
 }
 
-// A member of the server's record, or a function of the column.
+// Fills a cell from `kGetter`, which is a member of the server's record or a function of the column.
 template <auto kGetter>
 void Read(const TableColumn& column, SqlData& cell) {
   if constexpr (std::is_member_pointer_v<decltype(kGetter)>)
@@ -162,8 +162,8 @@ constexpr MetadataCell<TableColumn> kCells[] = {
     {MCT_CHARACTER_MAXIMUM_LENGTH, Read<&ColumnMetadata::charMaxLength>},
 };
 
-// Drill lists every interval as INTERVAL, with a qualifier such as "MONTH" or "DAY TO HOUR", but sends the
-// values in just two types.
+// Returns the value of TYPE_NAME. Drill lists every interval as INTERVAL, with a qualifier such as "MONTH" or
+// "DAY TO HOUR", but sends the values in only two types.
 std::string_view GetTypeName(const ColumnMetadata& record) {
   if (record.dataType != "INTERVAL" || !record.intervalType) return *record.dataType;
   const bool hasMonths = record.intervalType->starts_with("YEAR") || record.intervalType == "MONTH";
@@ -172,7 +172,7 @@ std::string_view GetTypeName(const ColumnMetadata& record) {
 
 [[noreturn]] void ThrowMissing(const char* what) {
   KOVRA_THROW(HVException(HVErrors::kMetadataRequestFailed,
-                          {std::string("The server describes a column without its ") + what + "."}));
+                          {std::string("The server described a column without its ") + what + "."}));
 }
 
 }  // namespace
@@ -188,8 +188,8 @@ std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
   const HVConnectionSettings& settings = statement.GetSettings();
   const auto ansiEncoding =
       static_cast<Support::EncodingType>(statement.GetParentConnection().Get(DSI_CONN_ANSI_ENCODING));
-  // On the query path, CastAnyToVarchar decides whether ANY and MAP are listed as strings or as unknown
-  // types.
+  // If the columns come from INFORMATION_SCHEMA, CastAnyToVarchar decides whether ANY and MAP are listed as
+  // strings or as unknown types.
   const bool isQueried = !statement.GetClient().HasServerMetadataSupport();
   const bool isCast = Support::StringUtils::EqualsIgnoringCase(settings.castAnyToVarchar, "true");
   for (std::size_t i = 0; i < columns->records.GetSize(); ++i) {

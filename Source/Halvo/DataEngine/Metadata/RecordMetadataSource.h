@@ -10,24 +10,24 @@
 
 namespace Kovra::Halvo {
 
-// How records of one kind fill a column of a catalog result.
+// Pairs a column of a catalog result with the function that fills it from a record.
 template <class Record>
 struct MetadataCell {
   DSI::MetadataColumnTag tag;
   void (*read)(const Record& record, Support::SqlData& cell);
 };
 
-// Records where they lie, in the order of the rows.
+// A sortable view of a vector of records. It keeps their owner alive, so the records are never copied.
 template <class Record>
 class Records {
  public:
-  // `list` may belong to `owner`, or to what that owns.
+  // `list` must stay valid as long as `owner` is alive.
   Records(std::shared_ptr<const void> owner, const std::vector<Record>& list) : m_owner(std::move(owner)) {
     m_list.reserve(list.size());
     for (const Record& record : list) m_list.push_back(&record);
   }
 
-  // By what `getKey` gives for a record.
+  // Sorts the records by the key that `getKey` returns. The sort is stable.
   void Sort(auto getKey) {
     const auto getKeyOf = [&](const Record* record) { return getKey(*record); };
     if (!std::ranges::is_sorted(m_list, {}, getKeyOf)) std::ranges::stable_sort(m_list, {}, getKeyOf);
@@ -41,7 +41,7 @@ class Records {
   std::vector<const Record*> m_list;
 };
 
-// Shows records as the rows of a catalog result.
+// Presents records as the rows of a catalog result. The catalog result set owns it.
 template <class Record>
 class RecordMetadataSource : public DSI::DSIMetadataSource {
  public:
@@ -59,15 +59,15 @@ class RecordMetadataSource : public DSI::DSIMetadataSource {
  private:
   const Records<Record> m_records;
   const std::span<const MetadataCell<Record>> m_cells;
-  std::size_t m_next = 0;  // the row after the current one
+  std::size_t m_next = 0;  // the index of the row after the current one
 };
 
-// A member of the record, or a function of it.
+// Fills a cell from `kGetter`, which is a member of the record or a function of it.
 template <class Record, auto kGetter>
 void ReadValue(const Record& record, Support::SqlData& cell) {
   DSI::SetCell(cell, std::invoke(kGetter, record));
 }
-// The same for all rows.
+// Fills a cell with the same value in every row.
 template <class Record, auto kValue>
 void ReadConstant(const Record&, Support::SqlData& cell) {
   DSI::SetCell(cell, kValue);
