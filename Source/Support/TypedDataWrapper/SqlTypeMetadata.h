@@ -28,8 +28,8 @@ class SqlTypeMetadata : public TypeMetadata {
   // Sets the signedness. For an integer type, this also changes the TDWType, precision and sizes.
   virtual void SetUnsigned(bool isUnsigned);
 
-  // Return the column size and the display size, as ODBC defines them for each type. `length` is the column's
-  // length; only character and binary types use it.
+  // These return the column size and the display size, as ODBC defines them for each type. `length` is the
+  // column's length; only character and binary types use it.
   virtual std::size_t GetColumnSize(std::size_t length) const;
   virtual std::size_t GetDisplaySize(std::size_t length) const;
 
@@ -45,8 +45,7 @@ class SqlTypeMetadata : public TypeMetadata {
   void SetTypeName(kovra_wstring name) { m_typeName = std::move(name); }
   const kovra_wstring& GetLocalTypeName() const { return m_localTypeName; }
   void SetLocalTypeName(kovra_wstring name) { m_localTypeName = std::move(name); }
-  // Return the text that opens and closes a literal, or a null string if the type's literals have no
-  // delimiters.
+  // These return the delimiters of the type's literals, or a null string if there are none.
   kovra_wstring GetLiteralPrefix() const;
   kovra_wstring GetLiteralSuffix() const;
   kovra_wstring GetCreateParams() const;  // the CREATE_PARAMS value, such as "precision,scale"

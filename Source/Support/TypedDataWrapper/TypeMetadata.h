@@ -58,9 +58,9 @@ class TypeMetadata {
   // Throws BadTypeMetadataException if the precision or scale is invalid.
   virtual void CheckValidity() const = 0;
 
-  // Driver-defined descriptor fields, by the identifiers that applications pass to SQLGetDescField and
-  // SQLSetDescField. The standard types have none. A data source's metadata factory defines them after it has
-  // set the type; the initial value also fixes the type of the field's values.
+  // Defines a driver-specific descriptor field. `field` is the identifier that applications pass to
+  // SQLGetDescField and SQLSetDescField. The standard types have no such fields; a data source's metadata
+  // factory defines them after it has set the type. The initial value also fixes the field's data type.
   void DefineField(std::int16_t field, AttributeData initialValue);
   const FieldMap& GetFieldMap() const;
   // These throw InvalidOperationException if the field isn't defined or the value has the wrong type. A data

@@ -26,15 +26,15 @@ class StateListener : public IWarningListener {
 
 // Properties of a column and of the buffer bound to it. -1 selects the type's default.
 struct FetchOptions {
-  std::int64_t capacity = 200;  // of the application's buffer
-  int precision = -1;           // of the C type
+  std::int64_t capacity = 200;  // the length of the application's buffer in bytes
+  int precision = -1;           // precision, scale and leadingPrecision apply to the C type
   int scale = -1;
   int leadingPrecision = -1;
   int columnPrecision = -1;
   int columnLeadingPrecision = -1;
   bool isUnsigned = false;
-  EncodingType encoding = EncodingType::Utf8;  // of the column
-  EncodingType wide = EncodingType::Utf16LE;   // of SQL_C_WCHAR
+  EncodingType encoding = EncodingType::Utf8;  // the column's encoding
+  EncodingType wide = EncodingType::Utf16LE;   // the encoding of SQL_C_WCHAR
 };
 
 // A single SQL value together with the metadata of its column.

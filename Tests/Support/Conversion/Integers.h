@@ -21,7 +21,7 @@ inline std::string ToString(Int128 value) {
 }
 
 struct IntegerType {
-  std::int16_t code;  // of the C type
+  std::int16_t code;  // the C type code
   std::int16_t sqlType;
   std::size_t size;
   Int128 smallest, largest;

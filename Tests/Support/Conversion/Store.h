@@ -24,8 +24,8 @@ struct StoreOptions {
   int cScale = -1;
   int cLeadingPrecision = -1;
   bool isUnsigned = false;
-  EncodingType encoding = EncodingType::Utf8;  // of the SQL type
-  EncodingType wide = EncodingType::Utf16LE;   // of SQL_C_WCHAR
+  EncodingType encoding = EncodingType::Utf8;  // the SQL type's encoding
+  EncodingType wide = EncodingType::Utf16LE;   // the encoding of SQL_C_WCHAR
 };
 
 // Creates the metadata of a SQL type with the given options.

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from SQL_C_BIT and the integer C types.
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_BIT>();
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_STINYINT>();
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_UTINYINT>();

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the decimal, floating-point, datetime, interval and GUID C types.
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_NUMERIC>();
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_FLOAT>();
 template const CToSqlCreators& GetCToSqlCreators<TDW_C_DOUBLE>();

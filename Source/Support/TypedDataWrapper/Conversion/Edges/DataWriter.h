@@ -111,7 +111,7 @@ class DataWriter {
   bool m_copiesBytes = true;  // Kind::Copy with code units of one byte
   bool m_isTerminated;
   EncodingType m_sourceEncoding;
-  EncodingType m_encoding;            // of the target
+  EncodingType m_encoding;            // the target's encoding
   std::size_t m_unitSize = 1;         // the size of the target's code units
   std::size_t m_sourceUnitSize = 1;   // used to drop an incomplete code unit at the end of the source
   std::span<const std::byte> m_rest;  // the source bytes that remain to be written

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the character SQL types.
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_CHAR>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_VARCHAR>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_LONGVARCHAR>();

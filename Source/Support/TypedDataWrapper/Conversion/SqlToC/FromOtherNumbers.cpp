@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the decimal and floating-point SQL types.
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_NUMERIC>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_DECIMAL>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_REAL>();

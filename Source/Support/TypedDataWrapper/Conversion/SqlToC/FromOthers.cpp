@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the binary, datetime, interval and GUID SQL types.
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_BINARY>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_VARBINARY>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_LONGVARBINARY>();

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from BIT and the signed integer SQL types.
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_BIT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_STINYINT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_SSMALLINT>();

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the unsigned integer SQL types.
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_UTINYINT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_USMALLINT>();
 template const SqlToCCreators& GetSqlToCCreators<TDW_SQL_UINTEGER>();

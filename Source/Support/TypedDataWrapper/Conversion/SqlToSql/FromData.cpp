@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the character and binary SQL types.
 template const SqlToSqlCreators& GetSqlToSqlCreators<Text>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<Bytes>();
 

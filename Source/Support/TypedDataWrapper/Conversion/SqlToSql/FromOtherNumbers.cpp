@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the decimal and floating-point SQL types.
 template const SqlToSqlCreators& GetSqlToSqlCreators<TDWExactNumericType>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<float>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<double>();

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the datetime, interval and GUID SQL types.
 template const SqlToSqlCreators& GetSqlToSqlCreators<TDWDate>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<TDWTime>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<TDWTimestamp>();

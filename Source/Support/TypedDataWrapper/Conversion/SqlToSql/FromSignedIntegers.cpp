@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from the signed integer SQL types.
 template const SqlToSqlCreators& GetSqlToSqlCreators<std::int8_t>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<std::int16_t>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<std::int32_t>();

@@ -2,6 +2,7 @@
 
 namespace Kovra::Support {
 
+// Instantiates the converters from BIT and the unsigned integer SQL types.
 template const SqlToSqlCreators& GetSqlToSqlCreators<Bit>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<std::uint8_t>();
 template const SqlToSqlCreators& GetSqlToSqlCreators<std::uint16_t>();
