@@ -7,7 +7,8 @@
 namespace Kovra::ODBC {
 namespace {
 
-// Only data sources call ExecuteBatch. The statement's diagnostics show what an application would see.
+// No ODBC function calls ExecuteBatch, so these tests call it directly. The statement's diagnostics show what
+// an application would see.
 class BatchTest : public ConnectionFixture {
  protected:
   BatchTest() {
