@@ -5,7 +5,8 @@
 
 #include <string>
 
-// A connection through the driver manager, with a statement.
+// An environment, a connection and a statement, allocated through the driver manager. The constructor
+// connects.
 class Application {
  public:
   explicit Application(std::string connectionString) {

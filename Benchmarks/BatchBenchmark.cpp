@@ -1,5 +1,5 @@
-// 10,000 texts that do next to nothing: as a batch of the data source, and one by one as an application sends
-// them.
+// Executes 10,000 trivial statements: as one batch through IStatement::ExecuteBatch, and one by one through
+// SQLExecDirect.
 
 #include <benchmark/benchmark.h>
 
@@ -10,8 +10,8 @@
 namespace Kovra::ODBC {
 namespace {
 
-constexpr std::size_t kTexts = 10'000;
-constexpr char kText[] = "1 changed";
+constexpr std::size_t kStatementCount = 10'000;
+constexpr char kStatement[] = "1 changed";
 
 struct ScriptedConnection : DSI::TestConnection {
   using TestConnection::TestConnection;
@@ -43,18 +43,18 @@ class Handles {
 void Batch(benchmark::State& state) {
   const Handles handles;
   const auto statement = HandleMap::Lookup<Statement>(handles.m_statement);
-  const std::vector<kovra_wstring> texts(kTexts, kovra_wstring(kText));
+  const std::vector<kovra_wstring> statements(kStatementCount, kovra_wstring(kStatement));
   for (auto _ : state)
-    if (statement->GetDSIStatement().ExecuteBatch(texts).back().rowCount != 1)
+    if (statement->GetDSIStatement().ExecuteBatch(statements).back().rowCount != 1)
       state.SkipWithError("The batch failed");
 }
 BENCHMARK(Batch)->Unit(benchmark::kMillisecond);
 
 void OneByOne(benchmark::State& state) {
   const Handles handles;
-  std::string text = kText;
+  std::string text = kStatement;
   for (auto _ : state)
-    for (std::size_t i = 0; i < kTexts; ++i)
+    for (std::size_t i = 0; i < kStatementCount; ++i)
       if (SQLExecDirect(handles.m_statement, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS) != SQL_SUCCESS)
         state.SkipWithError("SQLExecDirect failed");
 }

@@ -1,6 +1,6 @@
-// Lists 1,000 tables of ten columns through the driver manager, from the call to SQL_NO_DATA with all columns
-// bound as text. SQLite's own ODBC driver lists the same database. The runs are taken in turn, and the least
-// of 30 counts: that of the quietest moment.
+// Lists 1,000 tables of ten columns through the driver manager, with all result columns bound as strings.
+// SQLite's ODBC driver lists the same database for comparison. The drivers alternate, and the fastest of 30
+// runs is reported, because other processes disturbed that run least.
 
 #include <sqlite3.h>
 #include <unistd.h>
@@ -19,6 +19,7 @@ namespace {
 
 constexpr int kRuns = 30;
 
+// Creates a temporary folder with the database, and makes it the folder of the embedded data source.
 class DataFolder {
  public:
   DataFolder()
@@ -68,7 +69,7 @@ constexpr Call kCalls[] = {
      10},
 };
 
-// Milliseconds.
+// Returns the milliseconds from the call until SQLFetch returns SQL_NO_DATA.
 double Measure(SQLHSTMT statement, const Call& call) {
   struct Cell {
     char text[200];
@@ -83,7 +84,7 @@ double Measure(SQLHSTMT statement, const Call& call) {
   while (SQL_SUCCEEDED(SQLFetch(statement))) ++rows;
   const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
   SQLFreeStmt(statement, SQL_CLOSE);
-  if (rows != call.rows) std::printf("%s gave %d rows instead of %d\n", call.name, rows, call.rows);
+  if (rows != call.rows) std::printf("%s returned %d rows instead of %d\n", call.name, rows, call.rows);
   return time.count();
 }
 
@@ -99,12 +100,12 @@ int main() {
       Application(drill), Application(drill + ";AdvancedProperties=GetMetadataWithQueries=1")};
   std::printf("%-20s%12s%12s%12s  ms\n", "", "SQLite", "Drill", "with queries");
   for (const Call& call : kCalls) {
-    double least[std::size(drivers)];
-    std::ranges::fill(least, 1e9);
+    double fastest[std::size(drivers)];
+    std::ranges::fill(fastest, 1e9);
     for (int run = 0; run < kRuns; ++run) {
       for (std::size_t i = 0; i < std::size(drivers); ++i)
-        least[i] = std::min(least[i], Measure(drivers[i].statement, call));
+        fastest[i] = std::min(fastest[i], Measure(drivers[i].statement, call));
     }
-    std::printf("%-20s%12.2f%12.2f%12.2f\n", call.name, least[0], least[1], least[2]);
+    std::printf("%-20s%12.2f%12.2f%12.2f\n", call.name, fastest[0], fastest[1], fastest[2]);
   }
 }

@@ -1,5 +1,5 @@
-// What the Drill client library adds to SQLite: each pair reads the same million rows, once through SQLite's
-// own functions, looking at every value, and once as the library's batches.
+// Measures the overhead of the client library's embedded mode. Each pair of benchmarks reads the same million
+// rows: once value by value through SQLite's API, and once as the library's record batches.
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -130,7 +130,7 @@ void Client(benchmark::State& state, const char* table) {
   state.SetItemsProcessed(state.iterations() * kRows);
 }
 
-// The processor's time counts every thread.
+// The reported CPU time includes all threads.
 #define PAIR(table)                                                                                 \
   BENCHMARK_CAPTURE(Sqlite, table, #table)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime(); \
   BENCHMARK_CAPTURE(Client, table, #table)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()

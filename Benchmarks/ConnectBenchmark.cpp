@@ -1,4 +1,4 @@
-// Connecting and disconnecting through the driver manager, beside SQLite's own ODBC driver.
+// Measures connecting and disconnecting through the driver manager, compared with SQLite's ODBC driver.
 
 #include <benchmark/benchmark.h>
 #include <sql.h>
@@ -11,7 +11,7 @@
 
 namespace {
 
-// The drivers are named by their files, so there is nothing to configure.
+// The connection strings name the drivers' libraries, so no odbcinst.ini is needed.
 constexpr char kDrill[] =
     "DRIVER=" DRIVER_FOLDER
     "/libHalvoODBC.so;ConnectionType=Direct;Host=embedded;Port=1;AuthenticationType=No Authentication";
@@ -43,8 +43,8 @@ class Connection {
   SQLHDBC m_handle = nullptr;
 };
 
-// While another connection keeps the driver at work.
-void Again(benchmark::State& state, const char* connectionString) {
+// Connects while another connection keeps the driver initialized.
+void WarmConnect(benchmark::State& state, const char* connectionString) {
   const SQLHENV environment = OpenEnvironment();
   {
     const Connection other(environment, connectionString);
@@ -55,8 +55,8 @@ void Again(benchmark::State& state, const char* connectionString) {
   SQLFreeHandle(SQL_HANDLE_ENV, environment);
 }
 
-// The driver starts and ends each time.
-void FromTheStart(benchmark::State& state, const char* connectionString) {
+// Connects without another connection, so the driver is initialized and shut down each time.
+void ColdConnect(benchmark::State& state, const char* connectionString) {
   for (auto _ : state) {
     const SQLHENV environment = OpenEnvironment();
     if (!Connection(environment, connectionString).isOpen) state.SkipWithError("no connection");
@@ -64,9 +64,9 @@ void FromTheStart(benchmark::State& state, const char* connectionString) {
   }
 }
 
-BENCHMARK_CAPTURE(Again, Drill, kDrill);
-BENCHMARK_CAPTURE(Again, SQLite, kSqlite);
-BENCHMARK_CAPTURE(FromTheStart, Drill, kDrill);
-BENCHMARK_CAPTURE(FromTheStart, SQLite, kSqlite);
+BENCHMARK_CAPTURE(WarmConnect, Drill, kDrill);
+BENCHMARK_CAPTURE(WarmConnect, SQLite, kSqlite);
+BENCHMARK_CAPTURE(ColdConnect, Drill, kDrill);
+BENCHMARK_CAPTURE(ColdConnect, SQLite, kSqlite);
 
 }  // namespace

@@ -16,15 +16,15 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 
-// What it takes to hand a fetched value to the application, over columns of ten million values: each type as
-// its own C type and as text. Beside them, std::to_chars writes the same numbers. The smallest of several
-// runs counts; the column "value" is the time for one.
+// Measures the converters on columns of ten million values: SQL to C (Fetch), C to SQL (Store) and SQL to SQL
+// (Convert). std::to_chars and std::from_chars are the baselines. The statistic "best" is the fastest of
+// seven runs, and the counter "value" is the time per value.
 namespace Kovra::Support {
 namespace {
 
 constexpr std::size_t kRows = 10'000'000;
 
-// Ten million values made from random bits, once for all benchmarks that use them.
+// Returns a column that `make` fills from random bits. The column is built on first use and then shared.
 template <class T, class Make>
 const std::vector<T>& GetColumn(Make make) {
   static const std::vector<T> column = [&] {
@@ -40,12 +40,12 @@ const std::vector<std::int64_t>& GetIntegers() {
   return GetColumn<std::int64_t>([](std::uint64_t bits) { return static_cast<std::int64_t>(bits); });
 }
 
-// Up to a billion, with digits behind the point.
+// Returns doubles below one billion that have fractional digits.
 const std::vector<double>& GetDoubles() {
   return GetColumn<double>([](std::uint64_t bits) { return static_cast<double>(bits >> 11) * 1e-7; });
 }
 
-// Of any size.
+// Returns finite doubles of any magnitude.
 const std::vector<double>& GetExtremeDoubles() {
   return GetColumn<double>([](std::uint64_t bits) {
     const auto value = std::bit_cast<double>(bits);
@@ -53,7 +53,7 @@ const std::vector<double>& GetExtremeDoubles() {
   });
 }
 
-// A DECIMAL(18,2) without its point.
+// The unscaled value of a DECIMAL(18,2).
 struct Decimal {
   std::int64_t unscaled;
 };
@@ -76,7 +76,7 @@ const std::vector<TDWTimestamp>& GetTimestamps() {
   });
 }
 
-// Twenty letters each, every tenth text with some that take two bytes.
+// A string of 20 bytes. About every tenth one contains two-byte UTF-8 characters.
 using Text = std::array<char, 20>;
 const std::vector<Text>& GetTexts() {
   return GetColumn<Text>([](std::uint64_t bits) {
@@ -87,7 +87,7 @@ const std::vector<Text>& GetTexts() {
   });
 }
 
-// The integers as an application writes them.
+// An integer as a decimal string.
 struct NumberText {
   char chars[23];
   std::uint8_t size;
@@ -159,7 +159,7 @@ void ToChars(benchmark::State& state, const std::vector<T>& (*getColumn)(), Form
   ReportTimePerValue(state);
 }
 
-// The values of a parameter, which its data source gets.
+// Converts an application's parameter values to the data source's type.
 template <class T>
 void Store(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::int16_t cType,
            std::int16_t sqlType) {
@@ -181,7 +181,7 @@ void Store(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::i
   ReportTimePerValue(state);
 }
 
-// Values of the data source that become values of another type; fetching does the same with most of them.
+// Converts values from one SQL type to another.
 template <class T>
 void Convert(benchmark::State& state, const std::vector<T>& (*getColumn)(), std::int16_t from,
              std::int16_t to) {

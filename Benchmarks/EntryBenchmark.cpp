@@ -1,5 +1,5 @@
-// What the way into the driver costs: handle look-up, logging that is off, diagnostics, the frame of a
-// function.
+// Measures the fixed cost of an ODBC call: the handle lookup, the check whether logging is on, and clearing
+// the diagnostics.
 
 #include <benchmark/benchmark.h>
 
@@ -7,7 +7,7 @@
 
 namespace {
 
-// An environment and a connection of its own for each thread.
+// An environment and a connection. Each benchmark thread has its own.
 class Handles {
  public:
   Handles() {
@@ -42,7 +42,7 @@ void GetConnectAttr(benchmark::State& state) {
 }
 BENCHMARK(GetConnectAttr)->ThreadRange(1, 8)->UseRealTime();
 
-// Waits for its turn, as executing and fetching do.
+// SQLEndTran takes the connection's lock, as executing and fetching do.
 void EndTran(benchmark::State& state) {
   const Handles handles;
   for (auto _ : state)
@@ -51,7 +51,7 @@ void EndTran(benchmark::State& state) {
 }
 BENCHMARK(EndTran)->ThreadRange(1, 8)->UseRealTime();
 
-// What an application pays that connects, works and disconnects, again and again.
+// Measures initializing and shutting down the driver, which happens with the first and the last environment.
 void StartAndEnd(benchmark::State& state) {
   for (auto _ : state) Handles();
 }

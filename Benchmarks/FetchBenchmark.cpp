@@ -1,5 +1,5 @@
-// What it takes to bring a value from a result to the application: moving to the row, the value's holder, its
-// converter, the buffer and its length. The result is the cheapest there can be.
+// Measures the cursor's cost of moving a value from a result into the application's buffer: advancing to the
+// row, retrieving the value, converting it and writing its length. The results themselves do almost no work.
 
 #include <benchmark/benchmark.h>
 
@@ -19,10 +19,11 @@ namespace Kovra::ODBC {
 namespace {
 
 constexpr std::uint64_t kRows = 1'000'000;
-constexpr std::size_t kColumns = 4;  // all of one type
+constexpr std::size_t kColumns = 4;  // All columns have the same type.
 constexpr std::size_t kCapacity = 64;
 constexpr std::string_view kText = "twenty letters, says";
 
+// A result that generates its values row by row.
 class Rows : public DSI::DSISimpleResultSet {
  public:
   explicit Rows(std::int16_t type) {
@@ -50,13 +51,13 @@ class Rows : public DSI::DSISimpleResultSet {
   std::uint64_t m_row = 0;
 };
 
-// BIGINT, DOUBLE and VARCHAR, which the result holds as arrays of one batch after the other.
+// A result with BIGINT, DOUBLE and VARCHAR columns, stored as arrays. It returns the same batch repeatedly.
 class Batches : public DSI::DSISimpleResultSet {
  public:
   static constexpr std::uint32_t kBatchSize = 4'000;
   using Text = std::array<char, kText.size()>;
 
-  explicit Batches(bool handsOverColumns) : m_handsOverColumns(handsOverColumns) {
+  explicit Batches(bool supportsBulkFetch) : m_supportsBulkFetch(supportsBulkFetch) {
     const auto columns = std::make_shared<DSI::DSIResultSetColumns>();
     for (const std::int16_t type : {SQL_BIGINT, SQL_DOUBLE, SQL_VARCHAR}) {
       auto metadata = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(type, false, true);
@@ -81,7 +82,7 @@ class Batches : public DSI::DSISimpleResultSet {
   }
   void CloseCursor() override { m_row = 0; }
 
-  bool SupportsBulkFetch(std::span<const std::uint16_t>) override { return m_handsOverColumns; }
+  bool SupportsBulkFetch(std::span<const std::uint16_t>) override { return m_supportsBulkFetch; }
   std::uint64_t BulkFetch(std::uint64_t rows, std::span<DSI::IBulkColumn* const> columns) override {
     const std::uint64_t first = m_row % kBatchSize;
     const std::uint64_t count = std::min({rows, kRows - m_row, kBatchSize - first});
@@ -105,7 +106,7 @@ class Batches : public DSI::DSISimpleResultSet {
   std::array<std::int32_t, kBatchSize> lengths{};
 
  private:
-  const bool m_handsOverColumns;
+  const bool m_supportsBulkFetch;
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   std::uint64_t m_row = 0;
 };
@@ -132,7 +133,7 @@ class Handles {
   std::unique_ptr<DSI::IStatement> m_statement;
 };
 
-void SetTimeOfCell(benchmark::State& state, std::size_t columnCount = kColumns) {
+void ReportTimePerCell(benchmark::State& state, std::size_t columnCount = kColumns) {
   state.counters["cell"] = benchmark::Counter(static_cast<double>(state.iterations() * kRows * columnCount),
                                               benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
@@ -157,7 +158,7 @@ void Fetch(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) {
     while (cursor.Fetch(SQL_FETCH_NEXT, rowsetSize, *ard, status.data(), &fetched) == SQL_SUCCESS) {
     }
   }
-  SetTimeOfCell(state);
+  ReportTimePerCell(state);
 }
 BENCHMARK_CAPTURE(Fetch, BigInt, SQL_BIGINT, SQL_C_SBIGINT)->Arg(1000)->Arg(1);
 BENCHMARK_CAPTURE(Fetch, VarChar, SQL_VARCHAR, SQL_C_CHAR)->Arg(1000)->Arg(1);
@@ -165,7 +166,7 @@ BENCHMARK_CAPTURE(Fetch, WideVarChar, SQL_WVARCHAR, SQL_C_WCHAR)->Arg(1000)->Arg
 
 constexpr SQLULEN kRowsetSize = 1'000;
 
-// What the application binds for the batches above.
+// The application's buffers for the three columns of Batches.
 struct Rowset {
   struct Column {
     std::vector<char> values = std::vector<char>(kRowsetSize * kCapacity);
@@ -174,12 +175,12 @@ struct Rowset {
   Column columns[3];
 };
 
-enum class Way { Rows, Columns };
+enum class Path { RowByRow, Bulk };
 
-// As the C types given; 0 leaves a column out.
-void FetchBatches(benchmark::State& state, Way way, std::array<SQLSMALLINT, 3> cTypes) {
+// Fetches the columns of Batches as `cTypes`. A column whose type is 0 stays unbound.
+void FetchBatches(benchmark::State& state, Path path, std::array<SQLSMALLINT, 3> cTypes) {
   const Handles handles;
-  const auto rows = std::make_unique<Batches>(way == Way::Columns);
+  const auto rows = std::make_unique<Batches>(path == Path::Bulk);
   Rowset rowset;
   const auto ard = HandleMap::Create<AppDescriptor>(handles.m_connection, AppDescriptor::Kind::Row);
   std::size_t columnCount = 0;
@@ -195,19 +196,19 @@ void FetchBatches(benchmark::State& state, Way way, std::array<SQLSMALLINT, 3> c
     while (cursor.Fetch(SQL_FETCH_NEXT, kRowsetSize, *ard, nullptr, nullptr) == SQL_SUCCESS) {
     }
   }
-  SetTimeOfCell(state, columnCount);
+  ReportTimePerCell(state, columnCount);
 }
 constexpr std::array<SQLSMALLINT, 3> kOwnTypes = {SQL_C_SBIGINT, SQL_C_DOUBLE, SQL_C_CHAR},
                                      kOtherTypes = {SQL_C_SLONG, SQL_C_FLOAT, SQL_C_WCHAR},
                                      kOnlyBigInt = {SQL_C_SBIGINT, 0, 0};
-BENCHMARK_CAPTURE(FetchBatches, OwnTypesByRow, Way::Rows, kOwnTypes);
-BENCHMARK_CAPTURE(FetchBatches, OwnTypesByColumn, Way::Columns, kOwnTypes);
-BENCHMARK_CAPTURE(FetchBatches, BigIntByRow, Way::Rows, kOnlyBigInt);
-BENCHMARK_CAPTURE(FetchBatches, BigIntByColumn, Way::Columns, kOnlyBigInt);
-BENCHMARK_CAPTURE(FetchBatches, OtherTypesByRow, Way::Rows, kOtherTypes);
-BENCHMARK_CAPTURE(FetchBatches, OtherTypesByColumn, Way::Columns, kOtherTypes);
+BENCHMARK_CAPTURE(FetchBatches, OwnTypesByRow, Path::RowByRow, kOwnTypes);
+BENCHMARK_CAPTURE(FetchBatches, OwnTypesByColumn, Path::Bulk, kOwnTypes);
+BENCHMARK_CAPTURE(FetchBatches, BigIntByRow, Path::RowByRow, kOnlyBigInt);
+BENCHMARK_CAPTURE(FetchBatches, BigIntByColumn, Path::Bulk, kOnlyBigInt);
+BENCHMARK_CAPTURE(FetchBatches, OtherTypesByRow, Path::RowByRow, kOtherTypes);
+BENCHMARK_CAPTURE(FetchBatches, OtherTypesByColumn, Path::Bulk, kOtherTypes);
 
-// The same arrays copied by hand into the same buffers.
+// The baseline for FetchBatches: copies the same arrays into the same buffers with memcpy.
 void CopyBatches(benchmark::State& state) {
   const auto rows = std::make_unique<Batches>(true);
   Rowset rowset;
@@ -232,7 +233,7 @@ void CopyBatches(benchmark::State& state) {
       benchmark::ClobberMemory();
     }
   }
-  SetTimeOfCell(state, 3);
+  ReportTimePerCell(state, 3);
 }
 BENCHMARK(CopyBatches);
 
@@ -252,7 +253,7 @@ void GetData(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) 
       }
     }
   }
-  SetTimeOfCell(state);
+  ReportTimePerCell(state);
 }
 BENCHMARK_CAPTURE(GetData, BigInt, SQL_BIGINT, SQL_C_SBIGINT);
 BENCHMARK_CAPTURE(GetData, VarChar, SQL_VARCHAR, SQL_C_CHAR);

@@ -1,5 +1,5 @@
-// A login with Kerberos in both directions, client and server in one process, beside the bare calls of
-// GSSAPI.
+// Measures mutual Kerberos authentication with client and server in one process, compared with direct GSSAPI
+// calls.
 
 #include <benchmark/benchmark.h>
 
@@ -12,8 +12,8 @@ namespace {
 
 const KerberosServer kServer({"drill/localhost"});
 
-struct Silence : ILogger {
-  Silence() : ILogger(LogLevel::Off) {}
+struct NullLogger : ILogger {
+  NullLogger() : ILogger(LogLevel::Off) {}
   void Write(LogLevel, const char*, const char*, const char*, const std::string&) override {}
 } g_log;
 
@@ -23,9 +23,9 @@ void Login(benchmark::State& state) {
   for (auto _ : state) {
     const auto context = user->GetSecurityContext(u"drill/localhost");
     context->SetRequestMutualAuthentication(true);
-    SecurityToken answer;
-    const auto client = factory.GetAuthenticatedCredentials(context->GetToken(), answer);
-    context->UpdateToken(answer);
+    SecurityToken response;
+    const auto client = factory.GetAuthenticatedCredentials(context->GetToken(), response);
+    context->UpdateToken(response);
     benchmark::DoNotOptimize(client->GetName());
   }
 }
@@ -39,21 +39,24 @@ void BareCalls(benchmark::State& state) {
   gss_cred_id_t user = nullptr;
   api.acquireCred(&minor, nullptr, GSS_C_INDEFINITE, &kerberos, GSS_C_INITIATE, &user, nullptr, nullptr);
   for (auto _ : state) {
-    gss_buffer_desc target{15, const_cast<char*>("drill/localhost")}, request{}, answer{}, nothing{}, text{};
+    gss_buffer_desc target{15, const_cast<char*>("drill/localhost")}, request{}, response{}, lastToken{},
+        text{};
     gss_name_t server = nullptr, client = nullptr;
-    gss_ctx_id_t mine = nullptr, theirs = nullptr;
+    gss_ctx_id_t clientContext = nullptr, serverContext = nullptr;
     api.importName(&minor, &target, &principalName, &server);
-    api.initSecContext(&minor, user, &mine, server, &Gss::g_kerberos, GSS_C_MUTUAL_FLAG, 0, nullptr, nullptr,
-                       nullptr, &request, nullptr, nullptr);
-    api.acceptSecContext(&minor, &theirs, nullptr, &request, nullptr, &client, nullptr, &answer, nullptr,
-                         nullptr, nullptr);
-    if (api.initSecContext(&minor, user, &mine, server, &Gss::g_kerberos, GSS_C_MUTUAL_FLAG, 0, nullptr,
-                           &answer, nullptr, &nothing, nullptr, nullptr) != GSS_S_COMPLETE)
+    api.initSecContext(&minor, user, &clientContext, server, &Gss::g_kerberos, GSS_C_MUTUAL_FLAG, 0, nullptr,
+                       nullptr, nullptr, &request, nullptr, nullptr);
+    api.acceptSecContext(&minor, &serverContext, nullptr, &request, nullptr, &client, nullptr, &response,
+                         nullptr, nullptr, nullptr);
+    if (api.initSecContext(&minor, user, &clientContext, server, &Gss::g_kerberos, GSS_C_MUTUAL_FLAG, 0,
+                           nullptr, &response, nullptr, &lastToken, nullptr, nullptr) != GSS_S_COMPLETE)
       state.SkipWithError("The login failed");
     api.displayName(&minor, client, &text, nullptr);
-    for (gss_buffer_desc* buffer : {&request, &answer, &nothing, &text}) api.releaseBuffer(&minor, buffer);
+    for (gss_buffer_desc* buffer : {&request, &response, &lastToken, &text})
+      api.releaseBuffer(&minor, buffer);
     for (gss_name_t* name : {&server, &client}) api.releaseName(&minor, name);
-    for (gss_ctx_id_t* context : {&mine, &theirs}) api.deleteSecContext(&minor, context, nullptr);
+    for (gss_ctx_id_t* context : {&clientContext, &serverContext})
+      api.deleteSecContext(&minor, context, nullptr);
   }
   api.releaseCred(&minor, &user);
 }

@@ -1,6 +1,6 @@
-// Inserts a million rows into a table of SQLite's, in memory and in one transaction: through the driver
-// manager and the ODBC layer, with arrays of 1,000 sets or one set a call. Beside it SQLite's own ODBC driver
-// and a plain loop over SQLite's functions do the same.
+// Inserts a million rows into an in-memory SQLite table in one transaction, through the driver manager and
+// the ODBC layer, with 1,000 parameter sets or one set per call. SQLite's ODBC driver and a plain loop over
+// SQLite's API do the same for comparison.
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -66,7 +66,7 @@ void PlainLoop(benchmark::State& state) {
   sqlite3_close(database);
 }
 
-// The argument is the number of sets that a call brings.
+// The benchmark's argument is the number of parameter sets per call.
 void Insert(benchmark::State& state, const char* connectionString) {
   Rows& rows = GetRows();
   const Application application(connectionString);
@@ -84,7 +84,7 @@ void Insert(benchmark::State& state, const char* connectionString) {
     SQLPrepare(statement, text(kInsert), SQL_NTS);
     SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, SQLPOINTER(size), 0);
     if (size == 1) {
-      // Into the same buffers each time, as programs do it.
+      // Bind once and reuse the buffers, as applications do.
       std::int64_t id;
       double amount;
       char customer[kTextSize];
@@ -119,7 +119,6 @@ void Insert(benchmark::State& state, const char* connectionString) {
   }
 }
 
-// The time that passes, as an application sees it.
 constexpr char kOurs[] = "DRIVER=" DRIVER_FOLDER "/libSqliteDriver.so",
                kTheirs[] = "DRIVER=libsqlite3odbc.so;Database=:memory:";
 BENCHMARK(PlainLoop)->Unit(benchmark::kMillisecond)->UseRealTime();

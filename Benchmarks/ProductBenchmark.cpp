@@ -1,4 +1,5 @@
-// What the Drill product does to every query and value if its settings ask for it.
+// Measures two optional features of the Drill driver: rewriting function escapes (ConvertToCast), and
+// formatting doubles with 16 digits (UseCustomSqlToCConverter).
 
 #include <benchmark/benchmark.h>
 #include <sqlext.h>
@@ -20,7 +21,7 @@
 namespace Kovra::Halvo {
 namespace {
 
-// A megabyte with 10,000 escapes.
+// Returns a query of about a million characters with 10,000 function escapes.
 const std::u16string& GetQuery() {
   static const std::u16string query = [] {
     std::u16string text = u"SELECT 0";

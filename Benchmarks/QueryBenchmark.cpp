@@ -1,6 +1,6 @@
-// Reads a table of a million rows through the driver manager, from SQLExecDirect to SQL_NO_DATA, in the ways
-// in which applications read: with bound columns, 1,000 rows or one row a call, and with SQLGetData for every
-// value. Beside it SQLite's own ODBC driver and a plain loop over SQLite's functions read the same file.
+// Reads a million rows from the embedded data source through the driver manager, from SQLExecDirect to
+// SQL_NO_DATA: with bound columns (1,000 rows or one row per call), and with SQLGetData. SQLite's ODBC driver
+// and a plain loop over SQLite's API read the same file for comparison.
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -46,7 +46,7 @@ const DataFolder& Data() {
   return data;
 }
 
-// What an application does with a row, so that every value is read.
+// Consumes every value of a row, so that the compiler can't remove the reads.
 class Sum {
  public:
   void Add(std::int64_t id, double amount, const char* customer, std::int64_t length) {
@@ -81,12 +81,14 @@ void PlainLoop(benchmark::State& state) {
   sqlite3_close(database);
 }
 
-std::string GetConnectionString(bool isDrill) {
+enum class Driver { Drill, Sqlite };
+
+std::string GetConnectionString(Driver driver) {
   const std::string file = Data().path / "data.db";
-  return isDrill ? "DRIVER=" DRIVER_FOLDER
-                   "/libHalvoODBC.so;ConnectionType=Direct;Host=embedded;Port=1;Schema=data;"
-                   "AuthenticationType=No Authentication"
-                 : "DRIVER=libsqlite3odbc.so;Database=" + file;
+  return driver == Driver::Drill ? "DRIVER=" DRIVER_FOLDER
+                                   "/libHalvoODBC.so;ConnectionType=Direct;Host=embedded;Port=1;Schema=data;"
+                                   "AuthenticationType=No Authentication"
+                                 : "DRIVER=libsqlite3odbc.so;Database=" + file;
 }
 
 void Execute(const Application& application) {
@@ -95,8 +97,8 @@ void Execute(const Application& application) {
 
 constexpr std::size_t kCapacity = 41;
 
-void Bound(benchmark::State& state, bool isDrill) {
-  const Application application(GetConnectionString(isDrill));
+void Bound(benchmark::State& state, Driver driver) {
+  const Application application(GetConnectionString(driver));
   const auto size = static_cast<std::size_t>(state.range(0));
   std::vector<std::int64_t> ids(size);
   std::vector<double> amounts(size);
@@ -120,8 +122,8 @@ void Bound(benchmark::State& state, bool isDrill) {
   }
 }
 
-void GetData(benchmark::State& state, bool isDrill) {
-  const Application application(GetConnectionString(isDrill));
+void GetData(benchmark::State& state, Driver driver) {
+  const Application application(GetConnectionString(driver));
   for (auto _ : state) {
     Sum sum;
     Execute(application);
@@ -140,11 +142,19 @@ void GetData(benchmark::State& state, bool isDrill) {
   }
 }
 
-// The time that passes, as an application sees it.
+// These benchmarks report wall-clock time, because the driver reads the rows on a second thread.
 BENCHMARK(PlainLoop)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(Bound, Drill, true)->Arg(1000)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(Bound, SQLite, false)->Arg(1000)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(GetData, Drill, true)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_CAPTURE(GetData, SQLite, false)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(Bound, Drill, Driver::Drill)
+    ->Arg(1000)
+    ->Arg(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(Bound, SQLite, Driver::Sqlite)
+    ->Arg(1000)
+    ->Arg(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(GetData, Drill, Driver::Drill)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(GetData, SQLite, Driver::Sqlite)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace

@@ -1,6 +1,6 @@
-// Measures how fast an application reads rows (BIGINT, DOUBLE, VARCHAR) from a server, beside a reader that
-// only acknowledges the batches. There are two servers: the real one of ./drill-server, which reads Parquet,
-// and one in this process that replays encoded batches, so that the driver is the bottleneck.
+// Measures how fast an application reads rows (BIGINT, DOUBLE, VARCHAR) from a server, compared with a reader
+// that only acknowledges the batches. There are two servers: the real one of ./drill-server, which reads
+// Parquet, and one in this process that replays encoded batches, so that the driver is the bottleneck.
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
@@ -70,7 +70,7 @@ class Socket {
   Drill::MessageAssembler m_messages;
 };
 
-// Where a benchmark gets its rows.
+// A server and a query, with the number of rows that the query returns.
 struct Source {
   std::uint16_t port;
   std::string query;
@@ -88,12 +88,12 @@ void Execute(const Application& application, std::string sql) {
     throw std::runtime_error("This statement failed: " + sql);
 }
 
-// A short result must not pass for a fast one.
+// Throws if rows are missing, so that an incomplete result isn't mistaken for a fast one.
 void CheckRows(std::int64_t rows, const Source& source) {
   if (rows != source.rows) throw std::runtime_error("Only " + std::to_string(rows) + " rows arrived.");
 }
 
-// The replaying server
+// ---- The replaying server ----
 
 constexpr std::int32_t kReplayedRows = 1'000'000, kRowsPerBatch = 20'000;
 constexpr Drill::QueryId kQuery{1, 2};
@@ -113,11 +113,11 @@ std::string EncodeResult() {
     }
     using enum Drill::MinorType;
     using Drill::DataMode, Drill::Optional, Drill::Bytes;
-    const std::string areValues(kRowsPerBatch, '\1');
+    const std::string presentFlags(kRowsPerBatch, '\1');
     result += Drill::Encode(kRowsPerBatch,
-                            {Optional(areValues, {BIGINT, DataMode::Required, Bytes(ids)}),
-                             Optional(areValues, {FLOAT8, DataMode::Required, Bytes(amounts)}),
-                             Optional(areValues, Drill::VariableWidth(VARCHAR, ends, customers))},
+                            {Optional(presentFlags, {BIGINT, DataMode::Required, Bytes(ids)}),
+                             Optional(presentFlags, {FLOAT8, DataMode::Required, Bytes(amounts)}),
+                             Optional(presentFlags, Drill::VariableWidth(VARCHAR, ends, customers))},
                             kQuery);
   }
   std::string end;
@@ -161,7 +161,7 @@ const Source& GetReplayedSource() {
   return source;
 }
 
-// The real server
+// ---- The real server ----
 
 // Returns the port of a "host:port" that ./drill-server has put into the environment.
 std::uint16_t GetPort(const char* variable) {
@@ -169,7 +169,7 @@ std::uint16_t GetPort(const char* variable) {
   return static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
 }
 
-// Has the server write the Parquet table, as a join of a list of thousands with a list of ones.
+// Makes the server write the Parquet table, by joining two lists of numbers: the thousands and 0 to 999.
 Source CreateTable(const Kovra::TemporaryFolder& folder) {
   const char* const wantedRows = std::getenv("BENCHMARK_ROWS");
   const std::int64_t thousands = (wantedRows ? std::stoll(wantedRows) : 10'000'000) / 1000;
@@ -200,9 +200,9 @@ const Source& GetRealSource() {
   return source;
 }
 
-// The readers
+// ---- The readers ----
 
-// No client can be faster than this one, which doesn't look at the batches.
+// Acknowledges the batches without decoding them. This is the limit for the speed of any client.
 void Acknowledge(benchmark::State& state, const Source& source) {
   std::string handshake, runQuery;
   {
@@ -305,7 +305,8 @@ void Register(const std::string& server, const Source& (*getSource)()) {
       read(state, getSource());
       rusage usage{};
       getrusage(RUSAGE_SELF, &usage);
-      state.counters["peakMB"] = static_cast<double>(usage.ru_maxrss) / 1024;  // of the process, so far
+      // This is the peak of the whole process so far.
+      state.counters["peakMB"] = static_cast<double>(usage.ru_maxrss) / 1024;
     };
     benchmark::RegisterBenchmark((server + '/' + name).c_str(), run)
         ->Unit(benchmark::kMillisecond)

@@ -1,5 +1,5 @@
-// Storing a new data source, beside as many bare calls of the installer library, in an odbc.ini with 100
-// others.
+// Measures saving a new DSN in an odbc.ini with 100 other DSNs, compared with the same number of direct calls
+// of the installer library.
 
 #include <benchmark/benchmark.h>
 #include <odbcinst.h>
@@ -43,7 +43,7 @@ void SaveDataSource(benchmark::State& state) {
 BENCHMARK(SaveDataSource)->Unit(benchmark::kMillisecond);
 
 void BareCalls(benchmark::State& state) {
-  constexpr int kEntries = 12;  // as many as a new data source has
+  constexpr int kEntries = 12;  // the number of entries in a new DSN
   for (auto _ : state) {
     for (int i = 0; i < kEntries; ++i)
       SQLWritePrivateProfileString("New", ("Setting" + std::to_string(i)).c_str(), "value", "odbc.ini");

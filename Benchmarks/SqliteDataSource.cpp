@@ -1,5 +1,5 @@
-// A data source that takes parameters, as thin as it can be: SQLite, in memory. ParameterBenchmark measures
-// what the ODBC layer adds to it.
+// A minimal data source that accepts parameters, backed by an in-memory SQLite database. ParameterBenchmark
+// uses it to measure the overhead of the ODBC layer.
 
 #include <sqlite3.h>
 

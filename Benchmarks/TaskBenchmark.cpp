@@ -1,5 +1,5 @@
-// What an asynchronous call costs beside what it does: handing it to a worker, asking for it, and collecting
-// it.
+// Measures the overhead of an asynchronous call: handing it to a worker thread, polling it and collecting its
+// result.
 
 #include <benchmark/benchmark.h>
 #include <sched.h>
@@ -27,16 +27,16 @@ class Handles {
   SQLHDBC m_connection;
 };
 
-// The same by hand: a thread that waits for work, and another that waits until it is done.
+// The baseline: hands empty work to a waiting thread and waits for it, with a condition variable.
 void HandOver(benchmark::State& state) {
   std::mutex lock;
   std::condition_variable changed;
-  enum { Idle, Wanted, Done, Over } work = Idle;
+  enum { Idle, Requested, Done, Stopped } work = Idle;
   std::thread worker([&] {
     std::unique_lock guard(lock);
     while (true) {
-      changed.wait(guard, [&] { return work == Wanted || work == Over; });
-      if (work == Over) return;
+      changed.wait(guard, [&] { return work == Requested || work == Stopped; });
+      if (work == Stopped) return;
       work = Done;
       changed.notify_all();
     }
@@ -48,10 +48,10 @@ void HandOver(benchmark::State& state) {
     return guard;
   };
   for (auto _ : state) {
-    auto guard = change(Wanted);
+    auto guard = change(Requested);
     changed.wait(guard, [&] { return work == Done; });
   }
-  change(Over);
+  change(Stopped);
   worker.join();
 }
 BENCHMARK(HandOver)->UseRealTime();
@@ -75,16 +75,17 @@ SQLRETURN Wait(Connection&) {
   return SQL_SUCCESS;
 }
 
-// Beside it: EndTran of EntryBenchmark, which takes its turn and has nothing to do, either.
-void AskWhileItRuns(benchmark::State& state) {
-  const Handles handles;  // freeing them waits for the worker, which goes on when the lock is free
+// Measures polling a pending call. EndTran in EntryBenchmark.cpp is a comparable synchronous call.
+void PollPendingCall(benchmark::State& state) {
+  // Declared before the lock, because freeing the handles waits for the worker, which needs it.
+  const Handles handles;
   const std::lock_guard lock(s_held);
   for (auto _ : state) {
     if (DoTask<Task<&Wait, Mode::Asynchronous>>("SQLExecute", handles.m_connection) != SQL_STILL_EXECUTING)
-      state.SkipWithError("it ended");
+      state.SkipWithError("The call completed unexpectedly");
   }
 }
-BENCHMARK(AskWhileItRuns);
+BENCHMARK(PollPendingCall);
 
 }  // namespace
 }  // namespace Kovra::ODBC

@@ -1,5 +1,5 @@
-// UTF-8 to UTF-16 and back, beside ICU's converter, which is kept open. A megabyte of text, once as a single
-// value and once as a column of short ones.
+// Measures conversion between UTF-8 and UTF-16, compared with an ICU converter that stays open. Each
+// benchmark converts one megabyte, either as a single value or as many short values.
 
 #include <benchmark/benchmark.h>
 #include <unicode/ucnv.h>
@@ -17,7 +17,8 @@
 namespace Kovra::Support {
 namespace {
 
-// Words, which come in a random order: the processor would learn a repeated text by heart.
+// The words of one language. They are used in random order, because branch prediction would learn a repeated
+// sequence.
 struct Sample {
   const char* name;
   const char* words;
@@ -51,7 +52,7 @@ std::vector<std::string> MakeValues(const Sample& sample, std::size_t valueSize)
   return values;
 }
 
-// Each direction is done by a transcoder and by ICU, from and to memory that is there already.
+// OurConversion and IcuConversion both convert between buffers that are already allocated.
 
 template <EncodingType kFrom, EncodingType kTo>
 struct OurConversion {
@@ -91,7 +92,7 @@ void Run(benchmark::State& state, const std::vector<Value>& values) {
       benchmark::ClobberMemory();
     }
   }
-  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * kSize));  // of UTF-8
+  state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * kSize));  // counted in UTF-8
 }
 
 const bool kIsRegistered = [] {

@@ -1,5 +1,5 @@
-// The first picture of the window for a new data source, beside that of an empty dialog of GTK. Needs a
-// screen: xvfb-run build/release/bin/WindowBenchmark
+// Measures the time until the DSN setup window is first painted, compared with an empty GTK dialog. It needs
+// a display: xvfb-run build/release/bin/WindowBenchmark
 
 #include <benchmark/benchmark.h>
 #include <gtk/gtk.h>
@@ -14,7 +14,7 @@
 namespace {
 
 // Ends the process when its first window has been painted.
-gboolean WaitForPicture(void*) {
+gboolean ExitAfterFirstPaint(void*) {
   GList* const windows = gdk_display_get_default() ? gtk_window_list_toplevels() : nullptr;
   GdkWindow* const window = windows ? gtk_widget_get_window(GTK_WIDGET(windows->data)) : nullptr;
   g_list_free(windows);
@@ -31,7 +31,7 @@ void ShowInNewProcess(benchmark::State& state, void (*show)()) {
   for (auto _ : state) {
     const pid_t child = fork();
     if (child == 0) {
-      g_timeout_add(1, WaitForPicture, nullptr);
+      g_timeout_add(1, ExitAfterFirstPaint, nullptr);
       show();
       _exit(1);
     }
