@@ -9,7 +9,8 @@
 
 namespace Kovra {
 
-// An authority of the tests' own, which issues certificates as they are asked for.
+// A certificate authority (CA) for tests, which issues server certificates with the openssl program. Its
+// files last as long as the object.
 class Certificates {
  public:
   static inline const std::string kLocalHosts = "DNS:localhost,IP:127.0.0.1";
@@ -22,7 +23,8 @@ class Certificates {
 
   std::string GetCaFile() const { return m_folder.GetPath("authority.pem"); }
 
-  // For the server's command line. A negative number of days makes a certificate that has expired.
+  // Issues a server certificate. Returns the options that make the server double use it: "--tls", the
+  // certificate file and the key file. A negative number of days gives an expired certificate.
   std::vector<std::string> Issue(const std::string& hosts = kLocalHosts, int days = 2,
                                  const std::string& newKey = kNewKey,
                                  const std::string& digest = "sha256") const {

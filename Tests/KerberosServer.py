@@ -1,11 +1,13 @@
 #!/usr/bin/python3
-"""A Kerberos server for tests.
+"""Runs a Kerberos KDC for tests.
 
     KerberosServer.py USER SERVICE/HOST...
 
-knows a user and some services, listens on a free port of 127.0.0.1, and ends when its standard input does. It prints
-what the environment needs, one NAME=VALUE a line, then an empty line: its configuration, the services' keys, and the
-user's ticket, which can be forwarded. The server itself is Debian's, which "./install-packages --tests" unpacks.
+The KDC has principals for the user and the services, and listens on a free port of 127.0.0.1. The script prints
+environment variables as NAME=VALUE lines, followed by an empty line. They name the configuration file, the services'
+keytab and a credential cache with a forwardable ticket of the user. The script exits when its standard input is closed.
+
+The KDC is Debian's krb5kdc, which "./install-packages --tests" unpacks.
 """
 import os
 import socket
@@ -40,7 +42,7 @@ CONFIGURATION = """
 
 
 def configure(folder):
-    """With a port that is free now."""
+    """Writes krb5.conf with a port that is currently free."""
     with socket.socket() as any_port:
         any_port.bind(("127.0.0.1", 0))
         port = any_port.getsockname()[1]
@@ -49,17 +51,18 @@ def configure(folder):
 
 
 def start(folder):
-    """The server, once it answers. Another process can take its port before, then it looks for the next."""
+    """Starts the KDC and returns its process once it is ready. Retries with another port if a different process takes
+    the port first."""
     for _ in range(10):
         server = subprocess.Popen([PACKAGES / "usr/sbin/krb5kdc", "-n"], stderr=subprocess.PIPE, text=True)
-        said = []
+        log = []
         for line in server.stderr:
-            said.append(line)
+            log.append(line)
             if "commencing operation" in line:
                 return server
         server.wait()
         configure(folder)
-    sys.exit("The Kerberos server doesn't start: " + "".join(said))
+    sys.exit("The Kerberos server didn't start: " + "".join(log))
 
 
 def main():

@@ -14,13 +14,14 @@
 
 namespace Kovra {
 
-// One of the test servers, Tests/*.py: it says on its standard output how to reach it, and ends when its
-// standard input does, so at the latest with this process.
+// Runs a test server as a child process. The server prints its address on its standard output and exits when
+// its standard input is closed, so it never outlives this process.
 class ServerProcess {
  public:
   explicit ServerProcess(std::vector<std::string> command) {
     int input[2], output[2];
-    if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0) throw std::runtime_error("no pipes");
+    if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0)
+      throw std::runtime_error("Could not create a pipe.");
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
@@ -34,7 +35,7 @@ class ServerProcess {
     close(output[1]);
     m_input = input[1];
     m_output = fdopen(output[0], "r");
-    if (error != 0) throw std::runtime_error("can't start " + command[0]);
+    if (error != 0) throw std::runtime_error("Could not start " + command[0]);
   }
   ~ServerProcess() {
     close(m_input);
@@ -44,7 +45,8 @@ class ServerProcess {
   ServerProcess(const ServerProcess&) = delete;
   ServerProcess& operator=(const ServerProcess&) = delete;
 
-  // Without its end; empty when the server has ended.
+  // Returns the server's next line of output without the newline, or an empty string if the server has
+  // exited.
   std::string ReadLine() {
     std::string line;
     for (int c = getc(m_output); c != '\n' && c != EOF; c = getc(m_output)) line += static_cast<char>(c);
@@ -68,7 +70,8 @@ class ServerProcess {
   FILE* m_output = nullptr;
 };
 
-// A Drill server over the sample data. Tests/DrillServer/DrillServer.py has the options.
+// Runs the server double, a Python program that speaks Drill's protocol and serves SQLite databases.
+// Tests/DrillServer/DrillServer.py describes the options.
 class ServerDouble {
  public:
   explicit ServerDouble(std::vector<std::string> options = {},
@@ -89,8 +92,8 @@ class ServerDouble {
   const std::string port;
 };
 
-// Kerberos, with the user "ada" and some services ("drill/localhost"). The environment leads to it from now
-// on.
+// Runs a Kerberos KDC with the user "ada" and the given services, such as "drill/localhost". The constructor
+// sets the Kerberos environment variables of this process to use it.
 class KerberosServer {
  public:
   explicit KerberosServer(const std::vector<std::string>& services) : m_process(GetCommand(services)) {

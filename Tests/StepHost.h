@@ -7,20 +7,21 @@
 #include <cstdio>
 #include <string>
 
-// Plays the program that hosts the driver and stops its threads at named steps, see StepHook.h. The test
-// program has to export this function (ENABLE_EXPORTS).
+// Lets a test program pause the driver's threads at named steps; StepHook.h describes the protocol. The
+// program must export this function (ENABLE_EXPORTS in CMake).
 extern "C" [[gnu::visibility("default"), gnu::used]] inline pthread_key_t* Kovra_GetStepKey() {
   static pthread_key_t key = [] {
-    pthread_key_t made;
-    pthread_key_create(&made, nullptr);
-    return made;
+    pthread_key_t created;
+    pthread_key_create(&created, nullptr);
+    return created;
   }();
   return &key;
 }
 
 namespace Kovra {
 
-// Watches one thread. It must outlive what the thread does with the driver, or be detached before.
+// Pauses one thread at each step that the driver reports. The object must outlive the thread's calls of the
+// driver, unless the thread calls Detach first.
 class WatchedThread {
  public:
   explicit WatchedThread(const std::string& prefix = "") {
@@ -37,20 +38,21 @@ class WatchedThread {
   WatchedThread(const WatchedThread&) = delete;
   WatchedThread& operator=(const WatchedThread&) = delete;
 
-  // On the thread itself.
+  // The watched thread itself must call Attach and Detach.
   void Attach() { pthread_setspecific(*Kovra_GetStepKey(), &m_client); }
   void Detach() {
     pthread_setspecific(*Kovra_GetStepKey(), nullptr);
     CloseClient();
   }
 
-  // Waits until the thread stands at its next step, and tells which. Empty when it is no longer watched.
+  // Waits until the thread pauses at its next step, and returns the step's name. Returns an empty string if
+  // the thread is no longer watched.
   std::string WaitForStep() const {
     std::string name;
     for (char c; read(m_host, &c, 1) == 1 && c;) name += c;
     return name;
   }
-  // Lets it go on. Another answer ends the watching, and so does this object's end.
+  // Resumes the thread. A nonzero `answer` also ends the watching, as Close does.
   void Continue(char answer = 0) const { (void)!write(m_host, &answer, 1); }
   void Close() {
     if (m_host != -1) close(m_host);

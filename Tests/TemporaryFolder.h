@@ -8,7 +8,7 @@
 
 namespace Kovra {
 
-// An empty folder, gone with the object.
+// Creates an empty folder, and deletes it with its contents when the object is destroyed.
 class TemporaryFolder {
  public:
   explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
@@ -21,7 +21,7 @@ class TemporaryFolder {
 
   std::string GetPath(const std::string& name) const { return m_path + '/' + name; }
 
-  // Returns the path.
+  // Writes a file into the folder and returns its path.
   std::string Write(const std::string& name, const std::string& content) const {
     std::ofstream(GetPath(name), std::ios::binary) << content;
     return GetPath(name);

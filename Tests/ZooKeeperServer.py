@@ -1,12 +1,13 @@
 #!/usr/bin/python3
-"""Debian's ZooKeeper with Drill servers in it.
+"""Runs Debian's ZooKeeper and registers Drill servers in it.
 
     ZooKeeperServer.py PATH=HOST:PORT:STATE...
 
-registers each server under the path of its cluster, "/drill/drillbits1" for one, with a state (0 starting, 1 online,
-2 leaving, 3 offline, or nothing for servers that don't say), listens on a free port of 127.0.0.1, prints its number,
-and ends when its standard input does. "%00" in a host is a NUL. PATH=damaged registers a node that can't be parsed,
-and PATH=empty one without an endpoint.
+ZooKeeper listens on a free port of 127.0.0.1. The script prints that port and exits when its standard input is closed.
+
+Each argument registers one server under the path of its cluster, such as "/drill/drillbits1". STATE is 0 (starting),
+1 (online), 2 (quiescent), 3 (offline), or empty for a server that reports no state. "%00" in HOST stands for a NUL.
+PATH=damaged registers a node that can't be parsed, and PATH=empty registers a node without an endpoint.
 """
 import socket
 import struct
@@ -28,19 +29,19 @@ clientPort={port}
 admin.enableServer=false
 """
 CREATE, NODE_EXISTS = 1, -110
-EVERYBODY = struct.pack("!ii", 1, 31) + struct.pack("!i5si6s", 5, b"world", 6, b"anyone")
+OPEN_ACL = struct.pack("!ii", 1, 31) + struct.pack("!i5si6s", 5, b"world", 6, b"anyone")
 
 
 class Client:
-    """Makes nodes."""
+    """A minimal ZooKeeper client that can only create nodes."""
 
     def __init__(self, port):
-        # While it starts, ZooKeeper can forget whom it has accepted.
+        # While ZooKeeper starts, it may accept a connection and never response, so the first timeout is short.
         self._socket = socket.create_connection(("127.0.0.1", port), timeout=1)
-        self._ask(struct.pack("!iqiqi16s", 0, 0, 10_000, 0, 16, b""))
+        self._request(struct.pack("!iqiqi16s", 0, 0, 10_000, 0, 16, b""))
         self._socket.settimeout(30)
 
-    def _ask(self, message):
+    def _request(self, message):
         self._socket.sendall(struct.pack("!i", len(message)) + message)
         size, = struct.unpack("!i", self._receive(4))
         return self._receive(size)
@@ -48,21 +49,21 @@ class Client:
     def _receive(self, size):
         data = self._socket.recv(size, socket.MSG_WAITALL)
         if len(data) < size:
-            raise ConnectionError("ZooKeeper hung up")
+            raise ConnectionError("ZooKeeper closed the connection")
         return data
 
     def create(self, path, data=b""):
         path = path.encode()
-        answer = self._ask(struct.pack("!iii", 1, CREATE, len(path)) + path + struct.pack("!i", len(data)) + data +
-                           EVERYBODY + struct.pack("!i", 0))
-        error, = struct.unpack("!i", answer[12:16])
+        response = self._request(struct.pack("!iii", 1, CREATE, len(path)) + path + struct.pack("!i", len(data)) +
+                                 data + OPEN_ACL + struct.pack("!i", 0))
+        error, = struct.unpack("!i", response[12:16])
         if error not in (0, NODE_EXISTS):
-            raise RuntimeError(f"ZooKeeper's error {error}")
+            raise RuntimeError(f"ZooKeeper returned error {error}")
 
 
 def start(folder):
-    """ZooKeeper, its port, and a client of it. Another process can take the port before it does, then the next is
-    tried."""
+    """Starts ZooKeeper and returns its process, its port and a connected client. Retries with another port if a
+    different process takes the port first."""
     for _ in range(10):
         with socket.socket() as any_port:
             any_port.bind(("127.0.0.1", 0))
@@ -79,7 +80,7 @@ def start(folder):
                 return server, port, Client(port)
             except OSError:
                 time.sleep(0.05)
-    sys.exit("ZooKeeper doesn't start: " + log.read_text())
+    sys.exit("ZooKeeper didn't start: " + log.read_text())
 
 
 def encode_node(number, address):

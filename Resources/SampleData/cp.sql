@@ -1,4 +1,4 @@
--- The schema "cp": invented people, always the same ones.
+-- The schema "cp" has one table of 1,000 invented employees. The data is the same in every build.
 CREATE TABLE "employee.json"(
   employee_id BIGINT NOT NULL PRIMARY KEY,
   full_name CHARACTER VARYING(60),

@@ -1,5 +1,6 @@
--- The schema "sample": a column of every type, with limits and NULLs.
--- Type names that contain TO need quotes. TEXT after DECIMAL keeps all digits.
+-- The schema "sample" has one table with a column of every type. Its rows hold ordinary values, minimums, maximums and
+-- NULLs.
+-- Type names that contain TO need quotes. DECIMAL TEXT makes SQLite store a decimal as a string, with all its digits.
 CREATE TABLE types(
   id INTEGER NOT NULL,
   a_boolean BOOLEAN,

@@ -95,7 +95,7 @@ TEST_F(Protocol, ColumnsMayChangeTypeAndComplexColumnsAreNull) {
 }
 
 TEST_F(Protocol, BatchesMayArriveBeforeTheQueryId) {
-  ASSERT_EQ(connect(client, {{"namesLate", "1"}}), ConnectionStatus::Success) << client.getError();
+  ASSERT_EQ(connect(client, {{"queryIdLast", "1"}}), ConnectionStatus::Success) << client.getError();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(RunQuery(client, "SELECT 42"), "42\n");
 }
 
@@ -128,7 +128,7 @@ TEST_F(Protocol, CancelEndsAQueryInEveryPhase) {
     bool waitsForRows;
   } cases[] = {
       {{{"delayMs", "20000"}}, "i FROM n", false},
-      {{{"namesLate", "1"}}, "sum(i) FROM n", false},
+      {{{"queryIdLast", "1"}}, "sum(i) FROM n", false},
       {{}, "sum(i) FROM n", false},
       {{}, "i FROM n", true},
   };

@@ -1,4 +1,4 @@
-"""What the server tells of itself and of what it has."""
+"""Builds the responses to requests for server metadata, catalog metadata and prepared statements."""
 import Messages
 from Databases import CATALOG
 
@@ -74,7 +74,8 @@ SERVER_META = dict(
         VARBINARY VAR_POP VAR_SAMP VERSIONING WEDNESDAY WIDTH_BUCKET WINDOW WITHIN WITHOUT""".split(),
 )
 
-# Request: answer, its message, table, columns that the filters are for, and columns that become the records' fields.
+# Maps each metadata request type to a tuple: the response type, the response's message class, the table of
+# INFORMATION_SCHEMA, {filter of the request: column} and {field of a record: column}.
 METADATA = {
     Messages.GET_CATALOGS: (Messages.CATALOGS, Messages.Catalogs, "CATALOGS", {"catalog": "CATALOG_NAME"}, {
         "name": "CATALOG_NAME", "description": "CATALOG_DESCRIPTION", "connect": "CATALOG_CONNECT"}),
@@ -96,10 +97,10 @@ METADATA = {
 }
 
 
-def describe(columns, answer):
-    """What a prepared query's columns are."""
+def describe(columns, statement):
+    """Adds the descriptions of a query's columns to a PreparedStatement message."""
     for column in columns:
-        answer.columns.add(
+        statement.columns.add(
             catalog=CATALOG if column.schema else "", schema=column.schema, table=column.table, name=column.name,
             label=column.name, data_type=column.type.name, nullable=True, precision=column.precision,
             scale=column.scale, signed=column.type.kind == "number", searchability=4, updatability=1,
@@ -108,17 +109,17 @@ def describe(columns, answer):
 
 def _get_size(column):
     sizes = {"BOOLEAN": 1, "DATE": 10, "TIME": 12, "TIMESTAMP": 23}
-    if column["DATA_TYPE"] == "INTERVAL":  # the sign, the other fields and their separators come on top
+    if column["DATA_TYPE"] == "INTERVAL":  # The size includes the sign, the other fields and their separators.
         return min(column["INTERVAL_PRECISION"] + (5 if column["INTERVAL_TYPE"] == "YEAR TO MONTH" else 19), 2**31 - 1)
     return sizes.get(column["DATA_TYPE"]) or column["NUMERIC_PRECISION"] or column["CHARACTER_MAXIMUM_LENGTH"]
 
 
-def fill(database, answer, request, table, filters, fields):
-    """Adds the records that a metadata request asks for. What comes after it is a row of METADATA."""
+def fill(database, response, request, table, filters, fields):
+    """Adds the records that match a metadata request to the response. The last three arguments come from METADATA."""
     patterns = {column: (getattr(request, name).pattern, getattr(request, name).escape)
                 for name, column in filters.items() if request.HasField(name)}
     for row in database.list(table, patterns, getattr(request, "types", None)):
         if table == "COLUMNS":
             row["IS_NULLABLE"] = row["IS_NULLABLE"] == "YES"
             row["COLUMN_SIZE"] = _get_size(row)
-        answer.records.add(**{field: row[name] for field, name in fields.items() if row[name] is not None})
+        response.records.add(**{field: row[name] for field, name in fields.items() if row[name] is not None})

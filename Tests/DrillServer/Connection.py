@@ -1,4 +1,4 @@
-"""A Drill server's side of a connection."""
+"""The server's side of a connection: handshake, authentication, requests and queries."""
 import argparse
 import asyncio
 import itertools
@@ -17,24 +17,24 @@ from Vectors import encode_batch
 
 SUCCESS, BAD_RPC_VERSION, AUTHENTICATION_FAILED, OTHER_FAILURE, AUTHENTICATION_REQUIRED = range(1, 6)
 SASL_START, SASL_IN_PROGRESS, SASL_SUCCESS, SASL_FAILED = range(1, 5)
-RUNNING, COMPLETED, CANCELLED, QUERY_FAILED = range(1, 5)
-PREPARED_STATEMENT = 5  # a type of queries; others are SQL
+RUNNING, COMPLETED, CANCELED, QUERY_FAILED = range(1, 5)
+PREPARED_STATEMENT = 5  # a query type; all other types are treated as SQL
 REQUESTS = [Messages.HANDSHAKE, Messages.RUN_QUERY, Messages.CANCEL, Messages.GET_SERVER_META, Messages.GET_CATALOGS,
             Messages.GET_SCHEMAS, Messages.GET_TABLES, Messages.GET_COLUMNS, Messages.PREPARE, Messages.SASL]
 
-# What a client can set, too: type and default.
+# The options that a client can also set as connection properties, as {name: (type, default)}.
 OPTIONS = {"dataFolder": (str, None), "rowsPerBatch": (int, 4096), "delayMs": (int, 0), "failAfterBatches": (int, -1),
-           "namesLate": (int, 0), "fault": (str, ""), "seed": (int, 0)}
+           "queryIdLast": (int, 0), "fault": (str, ""), "seed": (int, 0)}
 
 
 def to_error(error):
-    # SQLite's errors have the names of their classes before them.
+    # apsw prefixes a message with the name of its exception class.
     message = str(error).removeprefix(type(error).__name__ + ": ")
     return Messages.Error(error_id="e0", type=8, message=message)
 
 
 def next_message(batches, query_id):
-    """The next batch as a message's body and raw data, or None at the end."""
+    """Returns the next batch as a QueryData message and its raw data, or None after the last batch."""
     _, columns = next(batches, (None, None))
     if columns is None:
         return None
@@ -43,30 +43,30 @@ def next_message(batches, query_id):
 
 
 class Connection:
-    """A client's connection, from its handshake to its end."""
+    """Serves one client. It runs on the event loop and moves database work to worker threads."""
 
     def __init__(self, options, reader, writer):
         self._options = argparse.Namespace(**vars(options))
         self._stream = Stream(reader, writer)
         self._sent = 0
         self._next_id = 1
-        self.unanswered = set()  # ids of requests to the client
+        self.unanswered = set()  # the coordination ids of requests that the client hasn't acknowledged
         self._is_silent = False
         self._schema = ""
         self.handshake = None
-        self._queries = {}  # (part1, part2): event that stops it
+        self._queries = {}  # {query id: event that cancels the query}
         self._tasks = set()
         self._is_closed = threading.Event()
 
     async def run(self):
         try:
             if self._options.fault == "silence@0":
-                await self._stream.read(1 << 30)  # until the client hangs up
-            await self._shake_hands()
+                await self._stream.read(1 << 30)  # Wait until the client disconnects.
+            await self._do_handshake()
             while True:
                 mode, coordination_id, rpc_type, body = await self._receive()
                 if mode == REQUEST:
-                    self._start(self._answer(coordination_id, rpc_type, body))
+                    self._start(self._handle_request(coordination_id, rpc_type, body))
                 elif (mode, rpc_type) == (RESPONSE, Messages.ACKNOWLEDGE) and coordination_id in self.unanswered:
                     self.unanswered.remove(coordination_id)
                 else:
@@ -79,7 +79,7 @@ class Connection:
                 stop.set()
 
     def _start(self, coroutine):
-        """Runs it beside the others. Its failure ends the connection."""
+        """Runs a coroutine as a concurrent task. If it raises HangUp or OSError, the connection is closed."""
         reading = asyncio.current_task()
 
         async def work():
@@ -95,7 +95,7 @@ class Connection:
     # ---- Messages ----
 
     async def _receive(self):
-        """Mode, id, type and body of the next message that isn't a ping."""
+        """Returns the mode, coordination id, RPC type and body of the next message. Answers any pings before it."""
         while True:
             has_to_ping = self.handshake is not None and self.handshake.support_timeout
             async with asyncio.timeout(self._options.idle_timeout if has_to_ping else None):
@@ -107,6 +107,7 @@ class Connection:
                 return header.mode, header.coordination_id, header.rpc_type, body
 
     async def _send(self, mode, coordination_id, rpc_type, body=b"", data=b""):
+        """Sends a message, or simulates the fault that the option --fault selects for it."""
         message = Messages.to_wire(mode, coordination_id, rpc_type, body, data)
         self._sent += 1
         kind, _, number = self._options.fault.partition("@")
@@ -115,7 +116,7 @@ class Connection:
                 self._is_silent = True
             elif kind == "inject":
                 message += Messages.to_wire(RESPONSE, coordination_id, Messages.SERVER_META,
-                                            Messages.ServerMetaAnswer(status=OK))
+                                            Messages.ServerMetaResponse(status=OK))
             elif kind == "success":
                 message = Messages.to_wire(mode, coordination_id, rpc_type, Messages.SaslMessage(status=SASL_SUCCESS))
             elif kind == "reframe":
@@ -136,8 +137,8 @@ class Connection:
                 await self._stream.flood(bytes(1 << 20))
             elif kind == "damage":
                 message = bytearray(message)
-                chance = random.Random(self._options.seed)
-                message[chance.randrange(len(message))] ^= chance.randrange(1, 256)
+                generator = random.Random(self._options.seed)
+                message[generator.randrange(len(message))] ^= generator.randrange(1, 256)
                 message = bytes(message)
             else:
                 if kind == "half":
@@ -146,21 +147,21 @@ class Connection:
         if not self._is_silent:
             await self._stream.write(message)
 
-    async def _ask(self, rpc_type, body, data=b""):
-        """Sends a request, which the client has to answer."""
+    async def _send_request(self, rpc_type, body, data=b""):
+        """Sends a request that the client must acknowledge."""
         self._next_id += 1
         self.unanswered.add(self._next_id)
         await self._send(REQUEST, self._next_id, rpc_type, body, data)
 
     # ---- Handshake ----
 
-    async def _shake_hands(self):
+    async def _do_handshake(self):
         mode, coordination_id, rpc_type, body = await self._receive()
         if (mode, rpc_type) != (REQUEST, Messages.HANDSHAKE):
             raise HangUp
         await asyncio.sleep(self._options.handshake_delay)
-        hello = Messages.UserToBitHandshake.FromString(body)
-        properties = {one.key: one.value for one in hello.properties.properties}
+        handshake = Messages.UserToBitHandshake.FromString(body)
+        properties = {entry.key: entry.value for entry in handshake.properties.properties}
         for name, (convert, _) in OPTIONS.items():
             if name in properties:
                 setattr(self._options, name, convert(properties[name]))
@@ -170,66 +171,67 @@ class Connection:
         is_old = version < (1, 10)
         mechanisms = [] if is_old else options.mechanisms
 
-        answer = Messages.BitToUserHandshake(rpc_version=options.rpc_version, status=SUCCESS)
-        answer.server_infos.name, answer.server_infos.version = "Apache Drill Server", options.version
-        answer.server_infos.major, answer.server_infos.minor, answer.server_infos.patch = version
+        response = Messages.BitToUserHandshake(rpc_version=options.rpc_version, status=SUCCESS)
+        response.server_infos.name, response.server_infos.version = "Apache Drill Server", options.version
+        response.server_infos.major, response.server_infos.minor, response.server_infos.patch = version
         if not is_old:
-            answer.supported_methods.extend(REQUESTS)
-        if hello.rpc_version != options.rpc_version:
-            answer.status = BAD_RPC_VERSION
-            answer.error_message = f"Invalid rpc version. Expected {options.rpc_version}, actual {hello.rpc_version}."
-        elif mechanisms and hello.sasl_support:
-            answer.status = AUTHENTICATION_REQUIRED
-            answer.mechanisms.extend(mechanisms)
+            response.supported_methods.extend(REQUESTS)
+        if handshake.rpc_version != options.rpc_version:
+            response.status = BAD_RPC_VERSION
+            response.error_message = (f"Invalid rpc version. Expected {options.rpc_version}, "
+                                      f"actual {handshake.rpc_version}.")
+        elif mechanisms and handshake.sasl_support:
+            response.status = AUTHENTICATION_REQUIRED
+            response.mechanisms.extend(mechanisms)
             if options.encrypt:
-                answer.encrypted, answer.max_wrapped_size = True, Stream.MOST_WRAPPED
-                if hello.sasl_support < 2:
-                    answer.status, answer.error_message = OTHER_FAILURE, "The client can't encrypt."
+                response.encrypted, response.max_wrapped_size = True, Stream.MAX_WRAPPED_SIZE
+                if handshake.sasl_support < 2:
+                    response.status, response.error_message = OTHER_FAILURE, "The client can't encrypt."
         elif options.user:
-            if options.user.get(hello.credentials.user_name) != properties.get("password"):
-                answer.status, answer.error_message = AUTHENTICATION_FAILED, "Invalid user credentials."
+            if options.user.get(handshake.credentials.user_name) != properties.get("password"):
+                response.status, response.error_message = AUTHENTICATION_FAILED, "Invalid user credentials."
                 SpecialQueries.COUNTERS["refused_logins"] += "password" in properties
-        await self._send(RESPONSE, coordination_id, Messages.HANDSHAKE, answer)
-        if answer.status not in (SUCCESS, AUTHENTICATION_REQUIRED):
+        await self._send(RESPONSE, coordination_id, Messages.HANDSHAKE, response)
+        if response.status not in (SUCCESS, AUTHENTICATION_REQUIRED):
             raise HangUp
-        self.handshake = hello
-        if answer.status == AUTHENTICATION_REQUIRED:
+        self.handshake = handshake
+        if response.status == AUTHENTICATION_REQUIRED:
             await self._authenticate(mechanisms)
 
     async def _authenticate(self, mechanisms):
         login = None
-        is_through = False
-        while not is_through:
+        is_complete = False
+        while not is_complete:
             mode, coordination_id, rpc_type, body = await self._receive()
             if (mode, rpc_type) != (REQUEST, Messages.SASL):
                 raise HangUp
-            said = Messages.SaslMessage.FromString(body)
-            answer = Messages.SaslMessage(status=SASL_IN_PROGRESS)
+            request = Messages.SaslMessage.FromString(body)
+            response = Messages.SaslMessage(status=SASL_IN_PROGRESS)
             try:
                 if login is None:
-                    if said.status != SASL_START or said.mechanism not in mechanisms:
+                    if request.status != SASL_START or request.mechanism not in mechanisms:
                         raise PermissionError("unknown mechanism")
-                    login = PlainLogin(self._options.user) if said.mechanism == "PLAIN" else \
-                        KerberosLogin(self._options.encrypt, Stream.MOST_WRAPPED)
-                elif said.status not in (SASL_IN_PROGRESS, SASL_SUCCESS):
+                    login = PlainLogin(self._options.user) if request.mechanism == "PLAIN" else \
+                        KerberosLogin(self._options.encrypt, Stream.MAX_WRAPPED_SIZE)
+                elif request.status not in (SASL_IN_PROGRESS, SASL_SUCCESS):
                     raise PermissionError("unexpected status")
-                answer.data, is_through = await asyncio.to_thread(login.answer, said.data)
-                if is_through:
-                    answer.status = SASL_SUCCESS
+                response.data, is_complete = await asyncio.to_thread(login.step, request.data)
+                if is_complete:
+                    response.status = SASL_SUCCESS
             except Exception as error:
                 print("Refused a client:", error, file=sys.stderr, flush=True)
-                answer.status = SASL_FAILED
+                response.status = SASL_FAILED
                 SpecialQueries.COUNTERS["refused_logins"] += 1
-            await self._send(RESPONSE, coordination_id, Messages.SASL, answer)
-            if answer.status == SASL_FAILED:
+            await self._send(RESPONSE, coordination_id, Messages.SASL, response)
+            if response.status == SASL_FAILED:
                 raise HangUp
         if self._options.encrypt:
             self._stream.login = login
 
     # ---- Requests ----
 
-    async def _answer(self, coordination_id, rpc_type, body):
-        if rpc_type != Messages.GET_SERVER_META:  # clients ask that while they connect
+    async def _handle_request(self, coordination_id, rpc_type, body):
+        if rpc_type != Messages.GET_SERVER_META:  # Clients send this request while connecting.
             await asyncio.sleep(self._options.delayMs / 1000)
         if rpc_type == Messages.RUN_QUERY:
             return await self._run_query(coordination_id, Messages.RunQuery.FromString(body))
@@ -238,22 +240,22 @@ class Connection:
             stop = self._queries.get((query_id.part1, query_id.part2))
             if stop:
                 stop.set()
-            answer_type, answer = Messages.ACKNOWLEDGE, Messages.Ok(ok=stop is not None)
+            response_type, response = Messages.ACKNOWLEDGE, Messages.Ok(ok=stop is not None)
         elif rpc_type == Messages.GET_SERVER_META:
             meta = Messages.ServerMeta(current_schema=self._schema, **Catalog.SERVER_META)
-            answer_type, answer = Messages.SERVER_META, Messages.ServerMetaAnswer(status=OK, meta=meta)
+            response_type, response = Messages.SERVER_META, Messages.ServerMetaResponse(status=OK, meta=meta)
         elif rpc_type == Messages.PREPARE:
-            answer_type, answer = Messages.PREPARED, Messages.Prepared(status=OK)
-            await self._fill(answer, self._prepare, Messages.Prepare.FromString(body).sql)
+            response_type, response = Messages.PREPARED, Messages.Prepared(status=OK)
+            await self._fill(response, self._prepare, Messages.Prepare.FromString(body).sql)
         elif rpc_type in Catalog.METADATA:
-            answer_type, message, *how = Catalog.METADATA[rpc_type]
-            answer = message(status=OK)
+            response_type, message, *mapping = Catalog.METADATA[rpc_type]
+            response = message(status=OK)
             request = (Messages.GetTables if rpc_type == Messages.GET_TABLES else Messages.GetMetadata).FromString(body)
-            await self._fill(answer, Catalog.fill, request, *how)
+            await self._fill(response, Catalog.fill, request, *mapping)
         else:
             error = Messages.Error(message=f"Unknown request {rpc_type}.")
             return await self._send(Messages.FAILURE, coordination_id, rpc_type, error)
-        await self._send(RESPONSE, coordination_id, answer_type, answer)
+        await self._send(RESPONSE, coordination_id, response_type, response)
 
     def _open(self, stop):
         return Database(self._options.dataFolder or self._options.folder, self._schema, stop.is_set)
@@ -265,20 +267,20 @@ class Connection:
         finally:
             database.close()
 
-    async def _fill(self, answer, work, *arguments):
-        """Fills an answer on a thread, or says in it why that failed."""
+    async def _fill(self, response, work, *arguments):
+        """Calls `work` on a worker thread to fill the response. If that fails, the response reports the error."""
         try:
-            await asyncio.to_thread(self._with_database, lambda database: work(database, answer, *arguments))
+            await asyncio.to_thread(self._with_database, lambda database: work(database, response, *arguments))
         except Exception as error:
-            answer.Clear()
-            answer.status = FAILED
-            answer.error.CopyFrom(to_error(error))
+            response.Clear()
+            response.status = FAILED
+            response.error.CopyFrom(to_error(error))
 
-    def _prepare(self, database, answer, sql):
-        # Like Drill, this fails for a statement that isn't a query, and for a comment that hides the parenthesis.
+    def _prepare(self, database, response, sql):
+        # Like Drill, this fails if the statement isn't a query, or if a trailing comment hides the parenthesis.
         columns, _ = next(self._query(database, f"SELECT * FROM ({sql}) LIMIT 0"))
-        answer.statement.handle.server_info = sql.encode()
-        Catalog.describe(columns, answer.statement)
+        response.statement.handle.server_info = sql.encode()
+        Catalog.describe(columns, response.statement)
 
     # ---- Queries ----
 
@@ -287,10 +289,10 @@ class Connection:
         query_id = Messages.QueryId(part1=random.getrandbits(62), part2=-random.getrandbits(62))
         key = query_id.part1, query_id.part2
         stop = self._queries[key] = threading.Event()
-        if not self._options.namesLate:
+        if not self._options.queryIdLast:
             await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
         result = Messages.QueryResult(state=RUNNING, query_id=query_id)
-        await self._ask(Messages.RESULT, result)
+        await self._send_request(Messages.RESULT, result)
         result.state = COMPLETED
         try:
             await self._send_rows(sql, query_id, stop)
@@ -300,11 +302,11 @@ class Connection:
             result.state = QUERY_FAILED
             result.errors.append(to_error(error))
         if stop.is_set():
-            result.state = CANCELLED
+            result.state = CANCELED
             del result.errors[:]
         del self._queries[key]
-        await self._ask(Messages.RESULT, result)
-        if self._options.namesLate:
+        await self._send_request(Messages.RESULT, result)
+        if self._options.queryIdLast:
             await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
 
     async def _send_rows(self, sql, query_id, stop):
@@ -322,12 +324,12 @@ class Connection:
                     return
                 if number == self._options.failAfterBatches:
                     raise HangUp
-                await self._ask(Messages.DATA, *batch)
+                await self._send_request(Messages.DATA, *batch)
         finally:
             await asyncio.to_thread(database.close)
 
     def _query(self, database, sql):
-        """Batches of a statement's result, each a list of ColumnInfos and one of Vectors.Columns."""
+        """Returns a generator of the result's batches, in the form that Database.query yields."""
         special = re.search(r"\bprotocol\.(\w+)", sql)
         if not special:
             return database.query(sql, self._options.rowsPerBatch)

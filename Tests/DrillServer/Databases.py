@@ -1,4 +1,4 @@
-"""A folder of SQLite databases as a Drill server's schemas: each NAME.db is the schema NAME."""
+"""Serves a folder of SQLite databases as Drill schemas: each file NAME.db is the schema NAME."""
 import ctypes
 import itertools
 import re
@@ -14,7 +14,7 @@ from Vectors import Column
 CATALOG = "DRILL"
 
 _DAY = 86_400_000  # milliseconds
-_MOST = 2**31 - 1
+_INT32_MAX = 2**31 - 1
 
 
 def _to_digits(value, scale):
@@ -33,7 +33,7 @@ def to_timestamp(text):
 
 
 def _split_interval(text):
-    """The numbers before a time of the day, and its milliseconds, all with the interval's sign."""
+    """Returns the leading fields of an interval string, and its time part in milliseconds. All have its sign."""
     sign = -1 if text.startswith("-") else 1
     days, _, rest = text.removeprefix("-").partition(" ")
     return [sign * int(part) for part in days.split("-")], sign * _to_milliseconds(rest or "00:00")
@@ -41,7 +41,7 @@ def _split_interval(text):
 
 def _to_months(text):
     (years, months), _ = _split_interval(text)
-    return max(-_MOST, min(_MOST, years * 12 + months))  # the protocol's limit comes before that of the type
+    return max(-_INT32_MAX, min(_INT32_MAX, years * 12 + months))  # The protocol sends the months as an int32.
 
 
 def _to_day_interval(text):
@@ -56,12 +56,12 @@ def _to_interval(text):
 
 @dataclass
 class Type:
-    """What the server knows of a type of the databases."""
+    """Describes a column type: Drill's minor type, its SQL name and its default size."""
     minor: int
     name: str
     size: int
     kind: str = ""
-    convert: object = None  # makes the protocol's value of SQLite's
+    convert: object = None  # converts a value from SQLite into the form that Vectors.Column holds
 
 
 TYPES = [
@@ -87,15 +87,16 @@ TYPES = [
 ]
 _BY_NAME = {type_.name: type_ for type_ in TYPES}
 
-# How SQLite itself reads other names.
+# Other type names are mapped by substring, following SQLite's rules for type affinity.
 _AFFINITIES = {"INT": "BIGINT", "CHAR": "CHARACTER VARYING", "CLOB": "CHARACTER VARYING", "TEXT": "CHARACTER VARYING",
                "BLOB": "BINARY VARYING", "REAL": "DOUBLE", "FLOA": "DOUBLE", "DOUB": "DOUBLE"}
 
 
 def parse_type(declaration):
-    """Type, precision and scale of "DECIMAL TEXT(38,10)"; no type if the values decide."""
+    """Returns the Type, precision and scale of a declaration such as "DECIMAL TEXT(38,10)". The Type is None if it must
+    be inferred from the values."""
     name, _, numbers = (declaration or "").upper().partition("(")
-    # TEXT after the name keeps SQLite from making a number of the text.
+    # The suffix TEXT only keeps SQLite from converting a string to a number.
     name = name.strip().removesuffix(" TEXT")
     type_ = _BY_NAME.get(name)
     if type_ is None:
@@ -146,7 +147,7 @@ INSERT INTO INFORMATION_SCHEMA."TABLES"
     AND schema NOT IN ('main', 'temp');
 """
 
-_sqlite = ctypes.CDLL("libsqlite3.so.0")  # the one that apsw uses
+_sqlite = ctypes.CDLL("libsqlite3.so.0")  # the same library that apsw uses
 for _name in ("name", "decltype", "database_name", "table_name"):
     getattr(_sqlite, "sqlite3_column_" + _name).restype = ctypes.c_char_p
 _sqlite.sqlite3_errmsg.restype = ctypes.c_char_p
@@ -155,7 +156,7 @@ _sqlite.sqlite3_errmsg.restype = ctypes.c_char_p
 @dataclass
 class ColumnInfo:
     name: str
-    type: Type  # none until values decide
+    type: Type  # None until it has been inferred from the values
     precision: int = 0
     scale: int = 0
     schema: str = ""
@@ -182,7 +183,7 @@ def _translate(sql):
 
 
 class Database:
-    """All schemas, open for one request. Any thread may use it, one at a time."""
+    """Opens all schemas for one request. Any thread may use the object, but only one at a time."""
 
     def __init__(self, folder, current_schema, is_stopped):
         files = {path.stem: path for path in sorted(Path(folder).glob("*.db"))}
@@ -202,7 +203,7 @@ class Database:
         self.reads_information_schema = False
 
     def require_schema(self, name):
-        """Its name as it stands in the folder."""
+        """Returns the schema's name as its file spells it. Raises ValueError if there is no such schema."""
         for schema in self.schemas:
             if schema.lower() == name.lower():
                 return schema
@@ -232,11 +233,12 @@ class Database:
         self.reads_information_schema = True
 
     def list(self, table, filters, types=None):
-        """Rows of INFORMATION_SCHEMA whose columns match the patterns: {column: (pattern, escape)}."""
+        """Returns the rows of an INFORMATION_SCHEMA table that match `filters`, which is {column: (pattern,
+        escape)}."""
         self.fill_information_schema()
         conditions, values = ["TRUE"], []
         for column, (pattern, escape) in filters.items():
-            is_schema = "SCHEMA" in column  # Drill compares only these names without case
+            is_schema = "SCHEMA" in column  # Drill matches only schema names case-insensitively.
             conditions.append(f"lower({column}) LIKE lower(?) ESCAPE ?" if is_schema else f"{column} LIKE ? ESCAPE ?")
             values += [pattern, escape or "\\"]
         if types:
@@ -248,7 +250,7 @@ class Database:
                 for row in cursor.execute(sql, values)]
 
     def describe(self, sql):
-        """Returns the columns of a query, or none for other statements."""
+        """Returns the columns of a query, or an empty list for any other statement."""
         if re.search("INFORMATION_SCHEMA", sql, re.IGNORECASE) and not self.reads_information_schema:
             self.fill_information_schema()
         pointer = ctypes.c_void_p(self._connection.sqlite3pointer())
@@ -268,8 +270,9 @@ class Database:
         finally:
             _sqlite.sqlite3_finalize(statement)
 
-    def _type_of(self, values):
-        """What a column becomes whose type isn't declared: the first value decides, but whole numbers give way."""
+    def _infer_type(self, values):
+        """Infers the type of an undeclared column from its first non-NULL value. Numbers are DOUBLE if any is a
+        float."""
         values = [value for value in values if value is not None]
         if not values or isinstance(values[0], str):
             return _BY_NAME["CHARACTER VARYING"]
@@ -279,13 +282,13 @@ class Database:
             return _BY_NAME["DOUBLE"]
         return _BY_NAME["INTEGER" if self.reads_information_schema else "BIGINT"]
 
-    def _change(self, sql):
+    def _execute_update(self, sql):
         """Runs a statement that isn't a query. Returns a query for the result that Drill would send."""
         create = re.match(r"(\s*CREATE\s+(TABLE|VIEW)\s+(?:IF\s+NOT\s+EXISTS\s+)?)((?:`[^`]*`|[\w.])+)(.*)", sql,
                           re.IGNORECASE | re.DOTALL)
         if create:
             command, kind, name, definition = create.groups()
-            if "." not in re.sub("`[^`]*`", "", name):  # SQLite would create it in memory and then forget it
+            if "." not in re.sub("`[^`]*`", "", name):  # SQLite would create it in the temporary in-memory database.
                 if not self._current_schema:
                     raise ValueError("Root schema is immutable. Select a schema using 'USE schema' command.")
                 name = f"`{self.require_schema(self._current_schema)}`.{name}"
@@ -306,12 +309,12 @@ class Database:
         without_limit = re.sub(r"\s+LIMIT\s+0\s*$", "", sql, flags=re.IGNORECASE)
         only_columns = without_limit != sql
         if not self.describe(without_limit):
-            without_limit, only_columns = self._change(sql), False
+            without_limit, only_columns = self._execute_update(sql), False
         columns = self.describe(without_limit)
         if without_limit.startswith("SELECT TRUE AS ok"):
             columns[0].type = _BY_NAME["BOOLEAN"]
         for column in columns:
-            if re.search(r":\d+$", column.name):  # SQLite's name for a subquery's second column of one name
+            if re.search(r":\d+$", column.name):  # SQLite appends ":N" to a duplicate column name of a subquery.
                 raise ValueError(f"Column '{column.name.rpartition(':')[0]}' is ambiguous")
         rows = iter(())
         if not only_columns or any(column.type is None for column in columns):
@@ -321,8 +324,8 @@ class Database:
             if number and not batch:
                 return
             values = list(zip(*batch)) or [()] * len(columns)
-            for column, its_values in zip(columns, values):
-                column.type = column.type or self._type_of(its_values)
+            for column, column_values in zip(columns, values):
+                column.type = column.type or self._infer_type(column_values)
             if only_columns:
                 values = [()] * len(columns)
             yield columns, list(map(_to_vector, columns, values))

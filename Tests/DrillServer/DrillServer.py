@@ -1,61 +1,64 @@
 #!/usr/bin/python3
-"""A Drill server for tests: serves a folder of SQLite databases, each NAME.db as the schema NAME.
+"""The server double: a test server that speaks Drill's protocol and serves each SQLite file NAME.db as the schema NAME.
 
     DrillServer.py [options] FOLDER
 
-listens on a free port of 127.0.0.1, prints its number, and ends when its standard input does.
+The server listens on a free port of 127.0.0.1, prints that port, and exits when its standard input is closed.
 
   --port N                 listen on this port
-  --tls CERTIFICATE KEY    speak TLS; both are PEM files
-  --tls-version V          speak only this version of TLS: TLSv1, TLSv1_1, TLSv1_2 or TLSv1_3
-  --user NAME:PASSWORD     ask for a password; may be given for several users
-  --mechanisms LIST        offer these ways to authenticate, as "PLAIN,KERBEROS"; KERBEROS takes its key from the file
-                           that KRB5_KTNAME names
-  --encrypt                encrypt what follows the authentication with KERBEROS
-  --version V              be this version, 1.21.0 unless given. Before 1.10 it knows only the old handshake
-  --rpc-version N          speak another version of the protocol
-  --handshake-delay S      wait so many seconds before answering the handshake
-  --idle-timeout SECONDS   hang up on clients that say nothing for so long, 30 unless given
+  --tls CERTIFICATE KEY    use TLS; both arguments are PEM files
+  --tls-version V          accept only this version of TLS: TLSv1, TLSv1_1, TLSv1_2 or TLSv1_3
+  --user NAME:PASSWORD     require a password; repeat the option for several users
+  --mechanisms LIST        offer these SASL mechanisms, such as "PLAIN,KERBEROS"; KERBEROS reads the keytab that
+                           KRB5_KTNAME names
+  --encrypt                encrypt the connection after a KERBEROS login
+  --version V              report this Drill version (default 1.21.0); before 1.10, only the old handshake is supported
+  --rpc-version N          require this protocol version (default 5)
+  --handshake-delay S      wait S seconds before responding to the handshake
+  --idle-timeout S         disconnect a client that supports heartbeats but is idle for S seconds (default 30)
 
-Each of these can also be a property that the client sends, as "rowsPerBatch=10". It then holds for that connection:
+A client can also send each of the next options as a connection property, such as "rowsPerBatch=10". The property
+applies to that connection only.
 
-  --dataFolder FOLDER      serve this one instead
-  --rowsPerBatch N         4096 unless given
-  --delayMs N              wait before every answer and every batch, but not while a client connects
-  --failAfterBatches N     hang up after so many batches of a query
-  --namesLate 1            tell a query's name only after its end
-  --fault KIND@N           misbehave when the Nth message is to be sent on a connection:
-                             silence   say nothing any more, from before TLS if N is 0
-                             close     hang up instead
-                             half      hang up in the middle of it
-                             damage    change a random byte of it
-                             inject    append a forged answer to GET_SERVER_META, which SASL doesn't wrap
-                             success   claim instead that the SASL login has succeeded
-                             reframe   send its Kerberos token in the framing of old tokens
-                             replay    send it twice, after SASL has wrapped it
-                             drop      leave it out, after SASL has wrapped it
-                             endtls    end TLS instead, and send other bytes without end
-                             garble    send it with a body that can't be parsed
-                             misroute  send it with a coordination id that the client hasn't used
-                             pings     send pings without end instead, and read nothing
+  --dataFolder FOLDER      serve this folder instead
+  --rowsPerBatch N         send at most N rows per batch (default 4096)
+  --delayMs N              wait N milliseconds before every response and every batch, except while a client connects
+  --failAfterBatches N     disconnect after N batches of a query
+  --queryIdLast 1          send the response with the query id only after the query has ended
+  --fault KIND@N           simulate a fault at the Nth message that the server sends on a connection:
+                             silence   send nothing from this message on; with N = 0, not even the TLS handshake
+                             close     disconnect instead of sending the message
+                             half      disconnect in the middle of the message
+                             damage    change a random byte of the message
+                             inject    append a forged GET_SERVER_META response, which SASL doesn't wrap
+                             success   replace the message with a claim that the SASL login has succeeded
+                             reframe   send the message's Kerberos token in the framing of old tokens
+                             replay    send the message twice, after SASL has wrapped it
+                             drop      discard the message, after SASL has wrapped it
+                             endtls    shut down TLS, and then send unencrypted bytes endlessly
+                             garble    replace the body with one that can't be parsed
+                             misroute  use a coordination id that the client hasn't used
+                             pings     send pings endlessly instead, and stop reading
                              endless   send a message of 2 GB instead
-  --seed N                 other random bytes
+  --seed N                 the random seed of the fault "damage"
 
-Tables that aren't in the databases. Of a column NAME, NAME_required holds the same values and no NULL, and NAME_text
-how both read as text:
+The schema "protocol" has generated tables. In the first four of them, each column NAME has two companions:
+NAME_required has the same values without NULL, and NAME_text has the expected string for each value.
 
-  protocol.limits          a column of every type, with its least and greatest values; protocol.no_rows has no rows
-  protocol.decimals        one for every number of digits, with and without a scale
-  protocol.bits            one whose batches end in the middle of a byte, or don't
-  protocol.changing        one that changes its type from batch to batch, beside one that stays
-  protocol.nested          maps, lists and what else clients pass over, or JSON text for who asks for that
-  protocol.old_decimals    a decimal as servers before 1.14 send it
-  protocol.nothing         not even a batch that describes the columns
-  protocol.stuck           never answers, not even to a prepare
-  protocol.stalling        one batch; after it the query never ends, even if it is cancelled
+  protocol.limits          a column of every type, with its minimum and maximum
+  protocol.no_rows         the columns of protocol.limits without rows
+  protocol.decimals        a decimal column for every precision, with several scales
+  protocol.bits            a BIT column whose batches end before, at and after a byte boundary
+  protocol.changing        one column whose type changes from batch to batch, and one whose type is constant
+  protocol.nested          maps, lists and other types that clients skip; a client without support_complex_types gets
+                           JSON strings instead
+  protocol.old_decimals    a decimal in the format of servers before 1.14
+  protocol.nothing         no batches, not even one that describes the columns
+  protocol.stuck           never responds, not even to a prepare request
+  protocol.stalling        sends one batch and then never ends, even if the query is canceled
   protocol.flood           200 batches of 1 MB
   protocol.counters        flood_batches and refused_logins, counted over all connections
-  protocol.handshake       what the client said of itself, and how many messages it hasn't answered: name and value
+  protocol.handshake       the client's handshake fields and its number of unacknowledged requests, as name and value
 """
 import argparse
 import asyncio
@@ -72,7 +75,7 @@ async def serve(options):
     context = None
     if options.tls and options.fault != "silence@0":
         context = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH)
-        context.set_ciphers("DEFAULT@SECLEVEL=0")  # It is for the client to refuse what is weak.
+        context.set_ciphers("DEFAULT@SECLEVEL=0")  # Allow weak ciphers, to test that the client rejects them.
         if options.tls_version:
             warnings.simplefilter("ignore", DeprecationWarning)
             context.minimum_version = context.maximum_version = ssl.TLSVersion[options.tls_version]
@@ -89,7 +92,7 @@ async def serve(options):
     server = await asyncio.start_server(accept, "127.0.0.1", options.port, ssl=context)
     print(server.sockets[0].getsockname()[1], flush=True)
     await asyncio.to_thread(sys.stdin.read)
-    os._exit(0)  # without waiting for queries
+    os._exit(0)  # Don't wait for running queries.
 
 
 def parse_arguments():

@@ -1,9 +1,9 @@
-"""The messages between a Drill server and its clients, and the numbers in them."""
+"""Defines the protobuf messages, the constants and the framing of Drill's RPC protocol."""
 from google.protobuf import descriptor_pb2, descriptor_pool, message_factory
 from google.protobuf.message import DecodeError  # noqa: F401
 
-# Message: fields as "number name type"; a * after the type repeats it. Enumerations are int32, which looks the same
-# on the wire.
+# Each message lists its fields as "number name type"; a * after the type marks a repeated field. Enumerations are
+# declared as int32, which has the same wire format.
 _MESSAGES = {
     "Envelope": "1 header Header, 2 body bytes, 3 data bytes",
     "Header": "1 mode int32, 2 coordination_id int32, 3 rpc_type int32",
@@ -76,7 +76,7 @@ _MESSAGES = {
     "Endpoint": "1 address string, 2 user_port int32, 3 control_port int32, 4 data_port int32, 6 version string,"
                 "7 state int32, 8 http_port int32",
     "ServiceInstance": "1 id string, 2 time int64, 3 endpoint Endpoint",
-    "ServerMetaAnswer": "1 status int32, 2 meta ServerMeta, 3 error Error",
+    "ServerMetaResponse": "1 status int32, 2 meta ServerMeta, 3 error Error",
 }
 
 
@@ -85,7 +85,7 @@ def _make_messages():
     file = descriptor_pb2.FileDescriptorProto(name="drill.proto", package="drill", syntax="proto2")
     for name, fields in _MESSAGES.items():
         message = file.message_type.add(name=name)
-        for number, field_name, kind in (one.split() for one in fields.split(",")):
+        for number, field_name, kind in (entry.split() for entry in fields.split(",")):
             label = field.LABEL_REPEATED if kind.endswith("*") else field.LABEL_OPTIONAL
             kind = kind.rstrip("*")
             type_ = {"type": field.TYPE_MESSAGE, "type_name": ".drill." + kind} if kind in _MESSAGES else \
@@ -99,15 +99,15 @@ def _make_messages():
 
 globals().update(_make_messages())
 
-REQUEST, RESPONSE, FAILURE, PING, PONG = range(5)  # modes
+REQUEST, RESPONSE, FAILURE, PING, PONG = range(5)  # RPC modes
 
-# Types of messages
+# RPC types
 HANDSHAKE, ACKNOWLEDGE, RUN_QUERY, CANCEL, DATA, QUERY_ID = 0, 1, 3, 4, 6, 7
 GET_SERVER_META, SERVER_META, RESULT = 8, 9, 10
 GET_CATALOGS, GET_SCHEMAS, GET_TABLES, GET_COLUMNS, CATALOGS, SCHEMAS, TABLES, COLUMNS = range(14, 22)
 PREPARE, PREPARED, SASL = 22, 23, 24
 
-OK, FAILED = 1, 2  # statuses of answers
+OK, FAILED = 1, 2  # the status of a response
 
 
 def to_varint(number):
@@ -120,7 +120,7 @@ def to_varint(number):
 
 
 def to_wire(mode, coordination_id, rpc_type, body=b"", data=b""):
-    """A whole message. The body is a protobuf message or its bytes."""
+    """Returns a message with its length prefix. `body` is a protobuf message or its serialized bytes."""
     envelope = Envelope(header=Header(mode=mode, coordination_id=coordination_id, rpc_type=rpc_type),
                         body=body if isinstance(body, bytes) else body.SerializeToString())
     if data:
@@ -130,7 +130,7 @@ def to_wire(mode, coordination_id, rpc_type, body=b"", data=b""):
 
 
 def from_wire(message):
-    """Header and body of a message without the length before it."""
+    """Parses a message without its length prefix, and returns its header and its body."""
     envelope = Envelope.FromString(message)
     if not envelope.HasField("header"):
         raise DecodeError("no header")

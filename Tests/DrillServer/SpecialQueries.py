@@ -1,4 +1,4 @@
-"""Results that no database gives, as tables of the schema "protocol". See DrillServer.py."""
+"""Generates results that SQLite can't produce, as tables of the schema "protocol". DrillServer.py lists them."""
 import random
 import threading
 from decimal import Decimal
@@ -8,11 +8,11 @@ from Databases import TYPES, ColumnInfo, Type, to_timestamp
 from Vectors import REPEATED, REQUIRED, Column
 
 
-def _moments(*texts):
+def _timestamps(*texts):
     return [(to_timestamp(text), text) for text in texts]
 
 
-# Values, and the texts that clients make of them.
+# For each type: the minor type, and pairs of a value and the string that the tests expect for it.
 _LIMITS = {
     "TINYINT": (v.TINYINT, [(number, str(number)) for number in (-2**7, -1, 2**7 - 1)]),
     "SMALLINT": (v.SMALLINT, [(number, str(number)) for number in (-2**15, -1, 2**15 - 1)]),
@@ -27,9 +27,9 @@ _LIMITS = {
     "FLOAT8": (v.FLOAT8, [(number, f"{number:.17g}") for number in (
         -1.7976931348623157e308, 1.7976931348623157e308, 5e-324, 0.0)]),
     "BIT": (v.BIT, [(True, "1"), (False, "0")]),
-    "DATE": (v.DATE, _moments("0001-01-01", "1969-12-31", "1970-01-01", "9999-12-31")),
+    "DATE": (v.DATE, _timestamps("0001-01-01", "1969-12-31", "1970-01-01", "9999-12-31")),
     "TIME": (v.TIME, [(0, "00:00:00.000"), (86_399_999, "23:59:59.999")]),
-    "TIMESTAMP": (v.TIMESTAMP, _moments(
+    "TIMESTAMP": (v.TIMESTAMP, _timestamps(
         "0001-01-01 00:00:00.000", "1969-12-31 23:59:59.999", "1970-01-01 00:00:00.000", "9999-12-31 23:59:59.999")),
     "INTERVALYEAR": (v.INTERVALYEAR, [(0, "0-0"), (14, "1-2"), (-14, "-1-2"), (2**31 - 1, "178956970-7"),
                                       (-2**31, "-178956970-8")]),
@@ -50,36 +50,36 @@ COUNTERS = {"flood_batches": 0, "refused_logins": 0}
 
 
 def table(function):
-    """A function that makes batches for a Connection."""
+    """Registers a generator as a table. The generator takes a Connection and yields batches as lists of Columns."""
     _TABLES[function.__name__] = function
     return function
 
 
-def _with_texts(name, type_, values, **facts):
-    """Columns for the name: with a NULL at the end, without NULLs, and what both are as text."""
+def _with_texts(name, type_, values, **attributes):
+    """Returns three columns: NAME, whose last value is NULL, NAME_required and NAME_text with the expected strings."""
     numbers, texts = map(list, zip(*values))
-    return [Column(name, type_, [*numbers[:-1], None], **facts),
-            Column(name + "_required", type_, numbers, REQUIRED, **facts),
+    return [Column(name, type_, [*numbers[:-1], None], **attributes),
+            Column(name + "_required", type_, numbers, REQUIRED, **attributes),
             Column(name + "_text", v.VARCHAR, texts, REQUIRED)]
 
 
 @table
 def limits(client):
-    most = 1 + max(len(values) for _, values in _LIMITS.values())
+    row_count = 1 + max(len(values) for _, values in _LIMITS.values())
     yield [column for name, (type_, values) in _LIMITS.items()
-           for column in _with_texts(name, type_, [values[i % len(values)] for i in range(most)])]
+           for column in _with_texts(name, type_, [values[i % len(values)] for i in range(row_count)])]
 
 
 @table
 def decimals(client):
-    chance = random.Random(1)
+    generator = random.Random(1)
     columns = []
     for digits in range(1, 39):
-        most = 10**digits - 1
+        largest = 10**digits - 1
         for scale in {0, digits // 2, digits}:
-            numbers = (0, 1, -1, most, -most, 127, -128, 128, chance.randint(-most, most), 0)
+            numbers = (0, 1, -1, largest, -largest, 127, -128, 128, generator.randint(-largest, largest), 0)
             values = [(number, str(Decimal(f"{number}e-{scale}").__format__("f"))) for number in numbers
-                      if abs(number) <= most]
+                      if abs(number) <= largest]
             values += [values[0]] * (len(numbers) - len(values))
             columns += _with_texts(f"d{digits}_{scale}", v.VARDECIMAL, values, precision=digits, scale=scale)
     yield columns
@@ -87,9 +87,9 @@ def decimals(client):
 
 @table
 def bits(client):
-    chance = random.Random(1)
+    generator = random.Random(1)
     for count in (1, 7, 8, 9, 15, 16, 17, 63, 64, 65):
-        values = [chance.randrange(2) for _ in range(count)]
+        values = [generator.randrange(2) for _ in range(count)]
         yield _with_texts("bits", v.BIT, [(value, str(value)) for value in values])
 
 
@@ -108,7 +108,7 @@ def nothing(client):
 
 @table
 def changing(client):
-    """A column that changes its type from batch to batch, and one that stays."""
+    """Yields one column whose type changes from batch to batch, and one whose type is constant."""
     for type_, values in ((v.INT, [1, None]), (v.BIGINT, [2**40]), (v.VARCHAR, ["text", ""]), (v.FLOAT8, [2.5]),
                           (v.VARDECIMAL, [-1]), (v.BIT, [True])):
         yield [Column("changing", type_, values), Column("staying", v.BIGINT, list(range(len(values))))]
@@ -116,7 +116,7 @@ def changing(client):
 
 @table
 def nested(client):
-    """Types that clients pass over, between others. Who doesn't ask for them gets JSON text."""
+    """Yields complex types between INT columns. A client without support_complex_types gets JSON strings instead."""
     types = {"map": v.MAP, "list": v.LIST, "union": v.UNION, "dict": v.DICT, "zoned": v.TIMESTAMPTZ}
     columns = [Column("before", v.INT, [1, 2])]
     for name, type_ in types.items():
@@ -161,23 +161,23 @@ def counters(client):
 
 @table
 def handshake(client):
-    hello = client.handshake
-    said = {one.key: one.value for one in hello.properties.properties}
-    said["user_name"] = hello.credentials.user_name
-    for field, value in (*hello.ListFields(), *hello.client_infos.ListFields()):
+    message = client.handshake
+    values = {entry.key: entry.value for entry in message.properties.properties}
+    values["user_name"] = message.credentials.user_name
+    for field, value in (*message.ListFields(), *message.client_infos.ListFields()):
         if isinstance(value, (int, str)):
-            said[field.name] = str(value)
-    said["unanswered"] = str(len(client.unanswered))
-    yield [Column("name", v.VARCHAR, list(said)), Column("value", v.VARCHAR, list(said.values()))]
+            values[field.name] = str(value)
+    values["unanswered"] = str(len(client.unanswered))
+    yield [Column("name", v.VARCHAR, list(values)), Column("value", v.VARCHAR, list(values.values()))]
 
 
 def _describe(column):
-    type_ = next((one for one in TYPES if one.minor == column.type), Type(column.type, "ANY", 0))
+    type_ = next((known for known in TYPES if known.minor == column.type), Type(column.type, "ANY", 0))
     return ColumnInfo(column.name, type_, column.precision, column.scale)
 
 
 def find(name, client):
-    """Batches as Database.query makes them."""
+    """Yields the batches of the table protocol.NAME, in the form that Database.query yields."""
     if name not in _TABLES:
         raise ValueError(f"There is no table protocol.{name}, only: " + ", ".join(_TABLES) + ".")
     for columns in _TABLES[name](client):

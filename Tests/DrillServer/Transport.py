@@ -1,18 +1,20 @@
-"""The bytes of a connection: read, written, and wrapped by who logged in."""
+"""The byte stream of a connection, and the SASL mechanisms that authenticate and encrypt it."""
 import asyncio
 import struct
 
 
 class HangUp(Exception):
-    """Ends a connection without another word."""
+    """Raised to close a connection without sending anything more."""
 
 
 class PlainLogin:
+    """The server's side of the SASL mechanism PLAIN."""
+
     def __init__(self, users):
         self._users = users
 
-    def answer(self, data):
-        """What the server says to the client's data, and whether the client is through."""
+    def step(self, data):
+        """Returns the reply to the client's data, and whether the login is complete. Raises if the login fails."""
         _, user, password = data.decode().split("\0")
         if self._users.get(user) != password:
             raise PermissionError("wrong password")
@@ -20,15 +22,17 @@ class PlainLogin:
 
 
 class KerberosLogin:
-    """SASL's GSSAPI: tokens until both sides know each other, then they agree on what protects the stream."""
+    """The server's side of the SASL mechanism GSSAPI (RFC 4752). Both sides exchange tokens until they are
+    authenticated, and then negotiate a security layer."""
+    _NO_LAYER, _CONFIDENTIALITY = 1, 4
 
-    def __init__(self, encrypts, most):
-        import gssapi  # only for those who need it
+    def __init__(self, encrypts, max_size):
+        import gssapi  # Imported here, because only the Kerberos tests need it.
         self._gssapi = gssapi
         self._context = gssapi.SecurityContext(usage="accept")
-        self._offer = struct.pack("!I", (4 if encrypts else 1) << 24 | (most if encrypts else 0))
+        self._offer = struct.pack("!I", self._CONFIDENTIALITY << 24 | max_size if encrypts else self._NO_LAYER << 24)
 
-    def answer(self, data):
+    def step(self, data):
         if not self._context.complete:
             token = self._context.step(data)
             if token or not self._context.complete:
@@ -36,7 +40,7 @@ class KerberosLogin:
         elif data:
             choice = self._context.unwrap(data).message
             if not choice[0] & self._offer[0]:
-                raise PermissionError("no common protection")
+                raise PermissionError("no common security layer")
             return b"", True
         return self._context.wrap(self._offer, False).message, False
 
@@ -54,9 +58,9 @@ class KerberosLogin:
 
 
 class Stream:
-    """The bytes of a connection, wrapped by SASL once `login` is set."""
-    MOST_WRAPPED = 65536
-    MOST_PLAIN = MOST_WRAPPED - 1024  # wrapping makes it longer
+    """Reads and writes the bytes of a connection. Once `login` is set, SASL wraps and unwraps them."""
+    MAX_WRAPPED_SIZE = 65536
+    MAX_PLAIN_SIZE = MAX_WRAPPED_SIZE - 1024  # leaves room for the overhead of wrapping
 
     def __init__(self, reader, writer):
         self._reader, self._writer = reader, writer
@@ -68,7 +72,7 @@ class Stream:
             return await self._reader.readexactly(count)
         while len(self._unwrapped) < count:
             size, = struct.unpack("!I", await self._reader.readexactly(4))
-            if size > self.MOST_WRAPPED:
+            if size > self.MAX_WRAPPED_SIZE:
                 raise HangUp
             self._unwrapped += self.login.unwrap(await self._reader.readexactly(size))
         result, self._unwrapped = self._unwrapped[:count], self._unwrapped[count:]
@@ -86,9 +90,9 @@ class Stream:
     async def write(self, data, copies=1):
         """Wraps the data once and writes the result `copies` times."""
         if self.login is not None:
-            pieces = (data[i:i + self.MOST_PLAIN] for i in range(0, len(data), self.MOST_PLAIN))
-            pieces = map(self.login.wrap, pieces)
-            data = b"".join(struct.pack("!I", len(piece)) + piece for piece in pieces)
+            chunks = (data[i:i + self.MAX_PLAIN_SIZE] for i in range(0, len(data), self.MAX_PLAIN_SIZE))
+            chunks = map(self.login.wrap, chunks)
+            data = b"".join(struct.pack("!I", len(chunk)) + chunk for chunk in chunks)
         if self._writer.is_closing():
             raise HangUp
         self._writer.write(data * copies)

@@ -1,4 +1,4 @@
-"""How a Drill server puts the columns of a batch into bytes."""
+"""Encodes columns as Drill's value vectors, the wire format of a record batch."""
 import itertools
 from array import array
 from dataclasses import dataclass, field
@@ -12,12 +12,12 @@ UINT1, UINT2, UINT4, UINT8 = 29, 30, 31, 32
 INTERVALYEAR, INTERVALDAY, LIST, UNION, VARDECIMAL, DICT = 38, 39, 40, 42, 43, 44
 OPTIONAL, REQUIRED, REPEATED = 0, 1, 2
 
-# Types whose values are one number each, by the letters of `array`.
+# Types whose values are single numbers, with their type codes in the module `array`.
 _NUMBERS = {
     TINYINT: "b", SMALLINT: "h", INT: "i", BIGINT: "q", UINT1: "B", UINT2: "H", UINT4: "I", UINT8: "Q",
     FLOAT4: "f", FLOAT8: "d", DATE: "q", TIMESTAMP: "q", TIME: "i", INTERVALYEAR: "i",
 }
-# Types of several int32 each, the last of them unused.
+# Types whose values consist of several int32, with their count. The last int32 is padding.
 _GROUPS = {INTERVALDAY: 3, INTERVAL: 4}
 _TO_BYTES = {
     VARCHAR: str.encode,
@@ -29,8 +29,8 @@ _TO_BYTES = {
 
 @dataclass
 class Column:
-    """Values of one type, None for NULL. Dates and times are numbers of milliseconds, decimals their digits as a whole
-    number, intervals tuples of their parts."""
+    """A column of a batch. NULL is None, dates and times are milliseconds, decimals are unscaled integers, and
+    intervals are months or tuples of their fields."""
     name: str
     type: int
     values: list = field(default_factory=list)
@@ -40,19 +40,19 @@ class Column:
 
 
 def _encode_required(type_, values):
-    """The bytes, and for types of variable width the offsets before them."""
+    """Returns the encoded offsets and the encoded values. The offsets are None for a fixed-width type."""
     if type_ == BIT:
         bits = "".join("1" if value else "0" for value in reversed(values))
         return None, int(bits or "0", 2).to_bytes((len(values) + 7) // 8, "little")
     if type_ in _NUMBERS:
         return None, array(_NUMBERS[type_], (value or 0 for value in values)).tobytes()
     if type_ in _GROUPS:
-        nothing = (0,) * (_GROUPS[type_] - 1)
-        return None, array("i", (part for value in values for part in (*(value or nothing), 0))).tobytes()
-    to_bytes = _TO_BYTES.get(type_, str.encode)  # clients skip other types, whatever they hold
-    pieces = [b"" if value is None else to_bytes(value) for value in values]
-    offsets = array("I", itertools.accumulate(map(len, pieces), initial=0)) if pieces else b""
-    return bytes(offsets), b"".join(pieces)
+        zeros = (0,) * (_GROUPS[type_] - 1)
+        return None, array("i", (part for value in values for part in (*(value or zeros), 0))).tobytes()
+    to_bytes = _TO_BYTES.get(type_, str.encode)  # Clients skip all other types, so their content doesn't matter.
+    buffers = [b"" if value is None else to_bytes(value) for value in values]
+    offsets = array("I", itertools.accumulate(map(len, buffers), initial=0)) if buffers else b""
+    return bytes(offsets), b"".join(buffers)
 
 
 def _describe(name, type_, mode, count, length, column=None):
@@ -65,16 +65,17 @@ def _describe(name, type_, mode, count, length, column=None):
 
 
 def _encode_repeated(column):
-    """Of each value the place where it begins, then all their parts."""
+    """Encodes a repeated column as an offset vector, followed by the elements of all its lists."""
     ends = list(itertools.accumulate(map(len, column.values), initial=0))
-    parts, data = encode_column(Column("$data$", column.type, list(itertools.chain(*column.values)), REQUIRED))
-    offsets, places = encode_column(Column("$offsets$", UINT4, ends, REQUIRED))
-    repeated = _describe(column.name, column.type, REPEATED, len(column.values), len(places) + len(data))
-    repeated.children.extend([offsets, parts])
-    return repeated, places + data
+    elements, data = encode_column(Column("$data$", column.type, list(itertools.chain(*column.values)), REQUIRED))
+    offsets, offset_data = encode_column(Column("$offsets$", UINT4, ends, REQUIRED))
+    repeated = _describe(column.name, column.type, REPEATED, len(column.values), len(offset_data) + len(data))
+    repeated.children.extend([offsets, elements])
+    return repeated, offset_data + data
 
 
 def encode_column(column):
+    """Returns the Field message that describes a column, and the column's raw data."""
     if column.mode == REPEATED:
         return _encode_repeated(column)
     count = len(column.values)
@@ -93,6 +94,6 @@ def encode_column(column):
 
 
 def encode_batch(columns):
-    """The description of a batch of columns, and its raw data."""
-    fields, pieces = zip(*map(encode_column, columns))
-    return Messages.RecordBatch(record_count=len(columns[0].values), fields=fields), b"".join(pieces)
+    """Returns the RecordBatch message that describes the columns, and their raw data."""
+    fields, buffers = zip(*map(encode_column, columns))
+    return Messages.RecordBatch(record_count=len(columns[0].values), fields=fields), b"".join(buffers)

@@ -25,7 +25,7 @@ inline std::string MakeEndlessQuery(const std::string& columns) {
   return query;
 }
 
-// "HY000 the text", or nothing without a record.
+// Returns a diagnostic record as "SQLSTATE message", or an empty string if there is no such record.
 inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number = 1) {
   SQLCHAR state[6] = "", text[1000] = "";
   if (!SQL_SUCCEEDED(SQLGetDiagRec(type, handle, number, state, nullptr, text, sizeof text, nullptr)))
@@ -56,7 +56,8 @@ inline std::string TryConnect(const std::string& connectionString) {
   return text;
 }
 
-// What every application has: an environment, a connection, a statement. Connects at once.
+// An environment, a connection and a statement, as an application allocates them through the driver manager.
+// The constructor connects, and fails the test if it can't.
 class Application {
  public:
   explicit Application(const std::string& connectionString = "DSN=Drill Sample",
@@ -82,7 +83,7 @@ class Application {
   void Close() { EXPECT_EQ(SQLFreeStmt(statement, SQL_CLOSE), SQL_SUCCESS); }
   std::string GetError() { return GetDiagnostic(SQL_HANDLE_STMT, statement); }
 
-  // The current row's value as text.
+  // Returns a value of the current row as a string, or "NULL".
   std::string GetText(SQLUSMALLINT column) {
     SQLCHAR text[1000];
     SQLLEN length = 0;
@@ -90,7 +91,7 @@ class Application {
         << GetError();
     return length == SQL_NULL_DATA ? "NULL" : std::string(reinterpret_cast<char*>(text), length);
   }
-  // The first value of a query's first row.
+  // Executes a statement, returns the first value of its first row and closes the cursor.
   std::string QueryValue(const std::string& sql) {
     EXPECT_EQ(Execute(sql), SQL_SUCCESS) << GetError();
     EXPECT_EQ(SQLFetch(statement), SQL_SUCCESS) << GetError();

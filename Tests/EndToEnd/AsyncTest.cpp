@@ -17,8 +17,9 @@ void SetAsync(SQLHSTMT statement, bool isOn = true) {
   EXPECT_EQ(SQLSetStmtAttr(statement, SQL_ATTR_ASYNC_ENABLE, SQLPOINTER(SQLULEN{isOn}), 0), SQL_SUCCESS);
 }
 
+// Repeats an asynchronous call until it completes.
 template <class Call>
-SQLRETURN Collect(const Call& call) {
+SQLRETURN Poll(const Call& call) {
   SQLRETURN result;
   while ((result = call()) == SQL_STILL_EXECUTING)
     std::this_thread::sleep_for(std::chrono::microseconds(100));
@@ -26,7 +27,7 @@ SQLRETURN Collect(const Call& call) {
 }
 
 SQLRETURN Execute(SQLHSTMT statement, const std::string& sql) {
-  return Collect([&] { return SQLExecDirect(statement, ToSql(sql), SQL_NTS); });
+  return Poll([&] { return SQLExecDirect(statement, ToSql(sql), SQL_NTS); });
 }
 
 std::string GetDiagnostics(SQLHSTMT statement) {
@@ -36,7 +37,7 @@ std::string GetDiagnostics(SQLHSTMT statement) {
   return all;
 }
 
-// All that a statement tells after a call, and leaves it ready for the next one.
+// Returns the return code, diagnostics, columns and rows of a call as one string, and closes the cursor.
 std::string Describe(SQLHSTMT statement, SQLRETURN result) {
   std::string all = std::to_string(result) + ' ' + GetDiagnostics(statement);
   SQLSMALLINT columns = 0;
@@ -59,14 +60,15 @@ std::string Describe(SQLHSTMT statement, SQLRETURN result) {
   return all + GetDiagnostics(statement);
 }
 
-TEST(Async, CallsGiveWhatSynchronousOnesGive) {
+TEST(Async, CallsReturnTheSameAsSynchronousCalls) {
   Application application;
   SQLHSTMT statement = application.statement;
+  // The SQL is overwritten after the first call, to check that the driver has copied it.
   const auto prepareAndExecute = [&](std::string sql) {
     SQLRETURN result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
     if (result == SQL_STILL_EXECUTING) sql.assign(sql.size(), '#');
     while (result == SQL_STILL_EXECUTING) result = SQLPrepare(statement, ToSql(sql), SQL_NTS);
-    return SQL_SUCCEEDED(result) ? Collect([&] { return SQLExecute(statement); }) : result;
+    return SQL_SUCCEEDED(result) ? Poll([&] { return SQLExecute(statement); }) : result;
   };
   const auto executeDirectly = [&](std::string sql) {
     SQLRETURN result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
@@ -76,15 +78,15 @@ TEST(Async, CallsGiveWhatSynchronousOnesGive) {
     return result;
   };
   const auto getTables = [&](const std::string& name) {
-    return Collect(
+    return Poll(
         [&] { return SQLTables(statement, nullptr, 0, nullptr, 0, ToSql(name), SQL_NTS, nullptr, 0); });
   };
   const auto getColumns = [&](const std::string& name) {
-    return Collect(
+    return Poll(
         [&] { return SQLColumns(statement, nullptr, 0, nullptr, 0, ToSql(name), SQL_NTS, nullptr, 0); });
   };
   const auto getTypes = [&](const std::string&) {
-    return Collect([&] { return SQLGetTypeInfo(statement, SQL_ALL_TYPES); });
+    return Poll([&] { return SQLGetTypeInfo(statement, SQL_ALL_TYPES); });
   };
   const struct {
     std::function<SQLRETURN(const std::string&)> call;
@@ -140,7 +142,8 @@ TEST(Async, CallsCanBeCanceled) {
       SQLRETURN result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
       for (int i = 0; i < polls && result == SQL_STILL_EXECUTING; ++i)
         result = SQLExecDirect(statement, ToSql(sql), SQL_NTS);
-      if (result == SQL_STILL_EXECUTING) {  // else unixODBC takes the cursor for closed
+      // After a completed call, SQLCancel would make unixODBC treat the cursor as closed.
+      if (result == SQL_STILL_EXECUTING) {
         EXPECT_EQ(SQLCancel(statement), SQL_SUCCESS);
         result = Execute(statement, sql);
       }
@@ -158,7 +161,7 @@ TEST(Async, CallsCanBeCanceled) {
   }
 }
 
-TEST(Async, CallsThatAskForDataCompleteAtOnce) {
+TEST(Async, CallsThatNeedDataCompleteSynchronously) {
   Application application("DRIVER=TestDriver");
   SQLHSTMT statement = application.statement;
   SetAsync(statement);
@@ -180,7 +183,7 @@ TEST(Async, CallsThatAskForDataCompleteAtOnce) {
 }
 
 // The binding is left over from an earlier query, and its length buffer no longer exists.
-TEST(Async, QuestionMarksThatAreNoMarkersReadNoBinding) {
+TEST(Async, QuotedQuestionMarksDoNotReadBindings) {
   Application application;
   SQLHSTMT statement = application.statement;
   SetAsync(statement);
@@ -196,7 +199,7 @@ TEST(Async, QuestionMarksThatAreNoMarkersReadNoBinding) {
   }
 }
 
-TEST(Async, CallsLeaveTheConnectionToOthers) {
+TEST(Async, APendingCallDoesNotBlockTheConnection) {
   Application application;
   SQLHSTMT other = nullptr;
   ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &other), SQL_SUCCESS);
@@ -221,8 +224,8 @@ TEST(Async, CallsLeaveTheConnectionToOthers) {
   SQLFreeHandle(SQL_HANDLE_STMT, other);
 }
 
-// Disconnecting ends what is pending.
-TEST(Async, CallsOfManyConnectionsRunSideBySide) {
+// SQLDisconnect must also end the calls that are still pending.
+TEST(Async, CallsOfManyConnectionsRunConcurrently) {
   std::deque<Application> applications(16);
   for (Application& application : applications) {
     SetAsync(application.statement);
@@ -232,15 +235,15 @@ TEST(Async, CallsOfManyConnectionsRunSideBySide) {
   EXPECT_EQ(Execute(applications.back().statement, "SELECT 42"), SQL_SUCCESS);
   for (Application& application : applications) {
     EXPECT_EQ(SQLDisconnect(application.connection), SQL_SUCCESS);
-    application.statement = nullptr;  // the driver manager has freed it, and may not notice
+    application.statement = nullptr;  // SQLDisconnect freed the handle, so it must not be freed again.
   }
   applications.clear();
   EXPECT_EQ(Application().QueryValue("SELECT 42"), "42");
 }
 
-TEST(Async, CallsLetAProgramEnd) {
+TEST(Async, APendingCallDoesNotBlockExit) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);  // who ends so joins no threads
+  setenv("TSAN_OPTIONS", "report_thread_leaks=0", 0);  // exit() doesn't join the worker threads.
   const auto run = [] {
     Application application;
     SetAsync(application.statement);
@@ -250,7 +253,8 @@ TEST(Async, CallsLetAProgramEnd) {
 }
 
 // The handler is registered before the driver is loaded, so it runs after the destructors of the driver's
-// static objects, like the destructor of a global object. Only the sanitizers notice every use of those.
+// static objects, as the destructor of an application's global object would. Only a sanitizer build reliably
+// detects a use of the destroyed objects.
 TEST(Exit, HandlersMayRunQueries) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [] {
@@ -263,7 +267,7 @@ TEST(Exit, HandlersMayRunQueries) {
   EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }
 
-TEST(Async, CallsCanBeForbidden) {
+TEST(Async, CanBeDisabledByASetting) {
   const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
   const TemporaryFolder folder;
   std::filesystem::create_directories(folder.GetPath(".config/kovra"));

@@ -14,12 +14,16 @@
 namespace Kovra {
 namespace {
 
-using Name = const char*;  // null: left out
+using Name = const char*;  // null for an omitted argument
 
+// The values of SQL_ATTR_METADATA_ID.
+constexpr SQLULEN kPatterns = SQL_FALSE, kIdentifiers = SQL_TRUE;
+
+// A call of SQLTables or SQLColumns, with its expected result.
 struct Call {
   enum Function { Tables, Columns } function;
-  Name catalog, schema, table, last;  // the last is a list of table types or a column
-  SQLULEN argumentsAreIdentifiers = SQL_FALSE;
+  Name catalog, schema, table, last;  // `last` is the list of table types, or the column name.
+  SQLULEN argumentsAreIdentifiers = kPatterns;
   std::string expected = {};  // the names of the tables or columns
 };
 
@@ -61,7 +65,8 @@ void Drop(Application& application, const std::string& table) {
   application.QueryValue((IsRealServer() ? "DROP VIEW " : "DROP TABLE ") + Qualify(table));
 }
 
-// The settings of the two paths to the catalog: metadata requests, and queries over INFORMATION_SCHEMA.
+// The driver reads the catalog on one of two paths: with metadata requests, or with queries on
+// INFORMATION_SCHEMA.
 constexpr const char* kPaths[] = {"GetMetadataWithQueries=0", "GetMetadataWithQueries=1"};
 
 std::string GetConnectionString(const std::string& advancedProperties) {
@@ -122,14 +127,14 @@ std::vector<Row> FetchAll(Application& application) {
   return rows;
 }
 
-// The cells of one column, in order.
-std::string List(const std::vector<Row>& rows, std::size_t column) {
+// Returns the values of one column as a comma-separated list.
+std::string JoinColumn(const std::vector<Row>& rows, std::size_t column) {
   std::string list;
   for (const Row& row : rows) list += (list.empty() ? "" : ", ") + row.at(column);
   return list;
 }
 
-std::vector<Row> Ask(Application& application, const Call& call) {
+std::vector<Row> GetRows(Application& application, const Call& call) {
   EXPECT_EQ(Execute(application.statement, call), SQL_SUCCESS) << call << '\n' << application.GetError();
   return FetchAll(application);
 }
@@ -139,60 +144,60 @@ TEST_F(Catalog, IsTheSameOnBothPaths) {
   const std::string quotedSchema = '`' + kSchema + '`', schemaPattern = kSchema.substr(0, 2) + '%';
   const Name schema = kSchema.c_str();
   const Call calls[] = {
-      // Each argument left out, empty, everything, a pattern, a pattern with escapes
-      {Call::Tables, nullptr, schema, nullptr, nullptr, SQL_FALSE, all},
-      {Call::Tables, "", schema, nullptr, nullptr, SQL_FALSE, ""},
-      {Call::Tables, "%", schema, nullptr, nullptr, SQL_FALSE, all},
-      {Call::Tables, "D_ILL", schemaPattern.c_str(), nullptr, nullptr, SQL_FALSE, all},
-      {Call::Tables, "D\\_ILL", schema, nullptr, nullptr, SQL_FALSE, ""},
-      {Call::Tables, nullptr, nullptr, "a%b", nullptr, SQL_FALSE, "a\\b, a_b, axb"},
-      {Call::Tables, nullptr, "", "a%b", nullptr, SQL_FALSE, ""},
-      {Call::Tables, nullptr, "s\\_op", "a%b", nullptr, SQL_FALSE, ""},
-      {Call::Tables, nullptr, "%", "a_b", nullptr, SQL_FALSE, "a\\b, a_b, axb"},
-      {Call::Tables, nullptr, "%", "a\\_b", nullptr, SQL_FALSE, "a_b"},
-      {Call::Tables, nullptr, "%", "a\\\\b", nullptr, SQL_FALSE, "a\\b"},
-      {Call::Tables, nullptr, "%", "50\\%", nullptr, SQL_FALSE, "50%"},
-      {Call::Tables, nullptr, "%", "it's", nullptr, SQL_FALSE, "it's"},
-      {Call::Tables, nullptr, "%", "Gr__e __", nullptr, SQL_FALSE, "Größe 世🌍"},
-      {Call::Tables, nullptr, "%", "", nullptr, SQL_FALSE, ""},
+      // Each argument is omitted, empty, "%", a pattern, or a pattern with escapes.
+      {Call::Tables, nullptr, schema, nullptr, nullptr, kPatterns, all},
+      {Call::Tables, "", schema, nullptr, nullptr, kPatterns, ""},
+      {Call::Tables, "%", schema, nullptr, nullptr, kPatterns, all},
+      {Call::Tables, "D_ILL", schemaPattern.c_str(), nullptr, nullptr, kPatterns, all},
+      {Call::Tables, "D\\_ILL", schema, nullptr, nullptr, kPatterns, ""},
+      {Call::Tables, nullptr, nullptr, "a%b", nullptr, kPatterns, "a\\b, a_b, axb"},
+      {Call::Tables, nullptr, "", "a%b", nullptr, kPatterns, ""},
+      {Call::Tables, nullptr, "s\\_op", "a%b", nullptr, kPatterns, ""},
+      {Call::Tables, nullptr, "%", "a_b", nullptr, kPatterns, "a\\b, a_b, axb"},
+      {Call::Tables, nullptr, "%", "a\\_b", nullptr, kPatterns, "a_b"},
+      {Call::Tables, nullptr, "%", "a\\\\b", nullptr, kPatterns, "a\\b"},
+      {Call::Tables, nullptr, "%", "50\\%", nullptr, kPatterns, "50%"},
+      {Call::Tables, nullptr, "%", "it's", nullptr, kPatterns, "it's"},
+      {Call::Tables, nullptr, "%", "Gr__e __", nullptr, kPatterns, "Größe 世🌍"},
+      {Call::Tables, nullptr, "%", "", nullptr, kPatterns, ""},
       // Table types
-      {Call::Tables, nullptr, schema, nullptr, "", SQL_FALSE, all},
-      {Call::Tables, nullptr, schema, nullptr, "%", SQL_FALSE, all},
-      {Call::Tables, nullptr, schema, nullptr, "TABLE, VIEW", SQL_FALSE, all},
-      {Call::Tables, nullptr, schema, nullptr, "'TABLE','VIEW'", SQL_FALSE, all},
-      {Call::Tables, nullptr, schema, nullptr, "TABLE,VIEW,", SQL_FALSE, all},
-      {Call::Tables, nullptr, schema, nullptr, "view", SQL_FALSE, IsRealServer() ? all : "view"},
-      {Call::Tables, nullptr, schema, nullptr, "SYNONYM, 'TABLE'", SQL_FALSE, IsRealServer() ? "" : tables},
+      {Call::Tables, nullptr, schema, nullptr, "", kPatterns, all},
+      {Call::Tables, nullptr, schema, nullptr, "%", kPatterns, all},
+      {Call::Tables, nullptr, schema, nullptr, "TABLE, VIEW", kPatterns, all},
+      {Call::Tables, nullptr, schema, nullptr, "'TABLE','VIEW'", kPatterns, all},
+      {Call::Tables, nullptr, schema, nullptr, "TABLE,VIEW,", kPatterns, all},
+      {Call::Tables, nullptr, schema, nullptr, "view", kPatterns, IsRealServer() ? all : "view"},
+      {Call::Tables, nullptr, schema, nullptr, "SYNONYM, 'TABLE'", kPatterns, IsRealServer() ? "" : tables},
       // Identifiers
-      {Call::Tables, "DRILL", schema, "a_b", nullptr, SQL_TRUE, "a_b"},
-      {Call::Tables, "DRILL", schema, "50%  ", nullptr, SQL_TRUE, "50%"},
-      {Call::Tables, "`DRILL`", quotedSchema.c_str(), "`a\\b`", nullptr, SQL_TRUE, "a\\b"},
-      {Call::Tables, "DRILL", "%", "a_b", nullptr, SQL_TRUE, ""},
-      {Call::Tables, "DRILL", schema, "q`b`c", nullptr, SQL_TRUE, "q`b`c"},
-      {Call::Tables, "DRILL", schema, "`q``b``c`", nullptr, SQL_TRUE, "q`b`c"},
+      {Call::Tables, "DRILL", schema, "a_b", nullptr, kIdentifiers, "a_b"},
+      {Call::Tables, "DRILL", schema, "50%  ", nullptr, kIdentifiers, "50%"},
+      {Call::Tables, "`DRILL`", quotedSchema.c_str(), "`a\\b`", nullptr, kIdentifiers, "a\\b"},
+      {Call::Tables, "DRILL", "%", "a_b", nullptr, kIdentifiers, ""},
+      {Call::Tables, "DRILL", schema, "q`b`c", nullptr, kIdentifiers, "q`b`c"},
+      {Call::Tables, "DRILL", schema, "`q``b``c`", nullptr, kIdentifiers, "q`b`c"},
       // The names of catalogs and schemas are case-insensitive.
-      {Call::Tables, "drill", kUpperCaseSchema.c_str(), nullptr, nullptr, SQL_FALSE, all},
-      {Call::Tables, "Drill", kUpperCaseSchema.c_str(), "axb", nullptr, SQL_TRUE, "axb"},
-      {Call::Columns, "drill", kUpperCaseSchema.c_str(), "it's", nullptr, SQL_FALSE, "anything"},
-      // The forms for lists
-      {Call::Tables, "%", "", "", nullptr, SQL_FALSE, "NULL"},
-      {Call::Tables, "", "", "", "%", SQL_FALSE, "NULL, NULL, NULL, NULL"},
-      {Call::Tables, nullptr, "%", "", nullptr, SQL_FALSE, ""},
+      {Call::Tables, "drill", kUpperCaseSchema.c_str(), nullptr, nullptr, kPatterns, all},
+      {Call::Tables, "Drill", kUpperCaseSchema.c_str(), "axb", nullptr, kIdentifiers, "axb"},
+      {Call::Columns, "drill", kUpperCaseSchema.c_str(), "it's", nullptr, kPatterns, "anything"},
+      // The special forms that enumerate catalogs, table types and schemas
+      {Call::Tables, "%", "", "", nullptr, kPatterns, "NULL"},
+      {Call::Tables, "", "", "", "%", kPatterns, "NULL, NULL, NULL, NULL"},
+      {Call::Tables, nullptr, "%", "", nullptr, kPatterns, ""},
       // Columns
-      {Call::Columns, nullptr, schema, "a_b", nullptr, SQL_FALSE,
+      {Call::Columns, nullptr, schema, "a_b", nullptr, kPatterns,
        "Größe,  two words , 世🌍, id, a_b, axb, it's, 50%, a\\b"},
-      {Call::Columns, "%", schema, "a\\_b", "%", SQL_FALSE, "id, a_b, axb"},
-      {Call::Columns, "", schema, "a\\_b", "%", SQL_FALSE, ""},
-      {Call::Columns, nullptr, schema, "", nullptr, SQL_FALSE, ""},
-      {Call::Columns, nullptr, schema, nullptr, "", SQL_FALSE, ""},
-      {Call::Columns, nullptr, nullptr, nullptr, "a_b", SQL_FALSE, "a_b, axb, a\\b"},
-      {Call::Columns, nullptr, nullptr, nullptr, "a\\_b", SQL_FALSE, "a_b"},
-      {Call::Columns, nullptr, nullptr, nullptr, "50\\%", SQL_FALSE, "50%"},
-      {Call::Columns, nullptr, nullptr, nullptr, "it's", SQL_FALSE, "it's"},
-      {Call::Columns, nullptr, nullptr, nullptr, " two%", SQL_FALSE, " two words "},
-      {Call::Columns, nullptr, nullptr, nullptr, "Gr__e", SQL_FALSE, "Größe"},
-      {Call::Columns, "DRILL", schema, "a_b", "a_b", SQL_TRUE, "a_b"},
-      {Call::Columns, "DRILL", schema, "it's", "anything", SQL_TRUE, "anything"},
+      {Call::Columns, "%", schema, "a\\_b", "%", kPatterns, "id, a_b, axb"},
+      {Call::Columns, "", schema, "a\\_b", "%", kPatterns, ""},
+      {Call::Columns, nullptr, schema, "", nullptr, kPatterns, ""},
+      {Call::Columns, nullptr, schema, nullptr, "", kPatterns, ""},
+      {Call::Columns, nullptr, nullptr, nullptr, "a_b", kPatterns, "a_b, axb, a\\b"},
+      {Call::Columns, nullptr, nullptr, nullptr, "a\\_b", kPatterns, "a_b"},
+      {Call::Columns, nullptr, nullptr, nullptr, "50\\%", kPatterns, "50%"},
+      {Call::Columns, nullptr, nullptr, nullptr, "it's", kPatterns, "it's"},
+      {Call::Columns, nullptr, nullptr, nullptr, " two%", kPatterns, " two words "},
+      {Call::Columns, nullptr, nullptr, nullptr, "Gr__e", kPatterns, "Größe"},
+      {Call::Columns, "DRILL", schema, "a_b", "a_b", kIdentifiers, "a_b"},
+      {Call::Columns, "DRILL", schema, "it's", "anything", kIdentifiers, "anything"},
   };
   for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
     Application client(GetConnectionString(kPaths[0]), version),
@@ -200,17 +205,17 @@ TEST_F(Catalog, IsTheSameOnBothPaths) {
     for (const Call& call : calls) {
       SCOPED_TRACE(testing::Message() << (call.function == Call::Tables ? "SQLTables" : "SQLColumns") << " "
                                       << call << ", ODBC " << version);
-      std::vector<Row> rows = Ask(client, call);
-      EXPECT_EQ(List(rows, call.function == Call::Tables ? 2 : 3), call.expected);
+      std::vector<Row> rows = GetRows(client, call);
+      EXPECT_EQ(JoinColumn(rows, call.function == Call::Tables ? 2 : 3), call.expected);
 
-      // Queries don't ask for defaults, and show columns that can hold anything as texts.
+      // The path with queries returns no COLUMN_DEF, and reports the type ANY as CHARACTER VARYING.
       if (call.function == Call::Columns) {
         for (Row& row : rows) {
           row[12] = "NULL";
           if (row[5] == "ANY") row[5] = "CHARACTER VARYING";
         }
       }
-      EXPECT_EQ(Ask(queries, call), rows);
+      EXPECT_EQ(GetRows(queries, call), rows);
     }
   }
 }
@@ -295,10 +300,10 @@ TEST_F(SampleData, AbsurdColumnSizesDontOverflow) {
                  ""});
   for (const char* path : kPaths) {
     Application application(GetConnectionString(path));
-    const std::vector<Row> rows = Ask(application, {Call::Columns, nullptr, nullptr, "absurd", nullptr});
-    EXPECT_EQ(List(rows, 6), "2147483647, 65536, NULL, 18") << path;
-    EXPECT_EQ(List(rows, 7), "2147483644, 262144, NULL, 34") << path;
-    EXPECT_EQ(List(rows, 8), "NULL, NULL, 10, 6") << path;
+    const std::vector<Row> rows = GetRows(application, {Call::Columns, nullptr, nullptr, "absurd", nullptr});
+    EXPECT_EQ(JoinColumn(rows, 6), "2147483647, 65536, NULL, 18") << path;
+    EXPECT_EQ(JoinColumn(rows, 7), "2147483644, 262144, NULL, 34") << path;
+    EXPECT_EQ(JoinColumn(rows, 8), "NULL, NULL, 10, 6") << path;
   }
   Drop(owner, "absurd");
 }
@@ -307,7 +312,7 @@ TEST_F(Catalog, ColumnsCanBeReadAlone) {
   const Call call{Call::Columns, nullptr, kSchema.c_str(), nullptr, nullptr};
   for (const char* path : kPaths) {
     Application application(GetConnectionString(path));
-    const std::vector<Row> rows = Ask(application, call);
+    const std::vector<Row> rows = GetRows(application, call);
     ASSERT_FALSE(rows.empty());
     for (SQLUSMALLINT column = 1; column <= rows[0].size(); ++column) {
       char text[100];
@@ -324,8 +329,8 @@ TEST_F(Catalog, ColumnsCanBeReadAlone) {
   }
 }
 
-// What SQLColumns says of a table has to be what its rows turn out to be.
-TEST(CatalogColumns, AreListedAsResultsHaveThem) {
+// SQLColumns must describe a table's columns as the result of a query on that table does.
+TEST(CatalogColumns, MatchTheColumnsOfAResult) {
   Application result;
   std::vector<std::pair<Name, Name>> tables = {{"cp", "employee.json"}, {"sample", "types"}};
   if (IsRealServer()) {
@@ -344,7 +349,7 @@ TEST(CatalogColumns, AreListedAsResultsHaveThem) {
           << result.GetError();
       ASSERT_EQ(SQLFetch(result.statement), SQL_SUCCESS);
       SQLUSMALLINT position = 0;
-      for (const Row& row : Ask(catalog, {Call::Columns, nullptr, schema, table, nullptr})) {
+      for (const Row& row : GetRows(catalog, {Call::Columns, nullptr, schema, table, nullptr})) {
         SCOPED_TRACE(row[3] + " " + row[5]);
         char name[100];
         SQLSMALLINT type, digits, nullable;
@@ -356,7 +361,7 @@ TEST(CatalogColumns, AreListedAsResultsHaveThem) {
         SQLColAttribute(result.statement, position, SQL_DESC_OCTET_LENGTH, nullptr, 0, nullptr, &bytes);
         EXPECT_EQ(name, row[3]);
         EXPECT_EQ(std::to_string(type), row[4]);
-        // These have decimal digits here, and bits there.
+        // For floating-point types, SQLColumns counts decimal digits and SQLDescribeCol counts bits.
         if (type != SQL_REAL && type != SQL_DOUBLE) {
           EXPECT_EQ(std::to_string(size), row[6]);
         }
@@ -381,26 +386,26 @@ TEST_F(Catalog, SettingsIncludeAndExcludeSchemasInAnyCase) {
   Application all, some(GetConnectionString("IncludedSchemas=" + list)),
       others(GetConnectionString("ExcludedSchemas=" + list));
   std::vector<Row> included, excluded;
-  for (const Row& row : Ask(all, schemas)) {
+  for (const Row& row : GetRows(all, schemas)) {
     const bool isListed = row[1] == kSchema || strcasecmp(row[1].c_str(), "information_schema") == 0;
     (isListed ? included : excluded).push_back(row);
   }
   EXPECT_EQ(included.size(), 2u);
-  EXPECT_EQ(Ask(some, schemas), included);
-  EXPECT_EQ(Ask(others, schemas), excluded);
+  EXPECT_EQ(GetRows(some, schemas), included);
+  EXPECT_EQ(GetRows(others, schemas), excluded);
 
-  EXPECT_EQ(List(Ask(some, tables), 2), "a\\b, a_b, axb");
+  EXPECT_EQ(JoinColumn(GetRows(some, tables), 2), "a\\b, a_b, axb");
   Create(all, {"a9b", "id INTEGER", "1 id"});
-  EXPECT_EQ(List(Ask(some, tables), 2), "a9b, a\\b, a_b, axb");
-  EXPECT_EQ(List(Ask(others, tables), 2), "");
+  EXPECT_EQ(JoinColumn(GetRows(some, tables), 2), "a9b, a\\b, a_b, axb");
+  EXPECT_EQ(JoinColumn(GetRows(others, tables), 2), "");
   Drop(all, "a9b");
 }
 
-TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
+TEST_F(Catalog, AnOmittedCatalogIsTheCurrentOne) {
   for (const char* path : kPaths) {
     Application application(GetConnectionString(path) + ";Catalog=drill");
     const auto list = [&](Name catalog) {
-      return List(Ask(application, {Call::Tables, catalog, nullptr, "a%b", nullptr}), 2);
+      return JoinColumn(GetRows(application, {Call::Tables, catalog, nullptr, "a%b", nullptr}), 2);
     };
     EXPECT_EQ(list(nullptr), "a\\b, a_b, axb");
     ASSERT_EQ(SQLSetConnectAttr(application.connection, SQL_ATTR_CURRENT_CATALOG, ToSql("%"), SQL_NTS),
@@ -412,7 +417,7 @@ TEST_F(Catalog, ACatalogThatIsLeftOutIsTheCurrentOne) {
   }
 }
 
-// A database that can't be opened.
+// The error comes from a database file that can't be opened.
 TEST_F(SampleData, CatalogFunctionsReportTheServersErrors) {
   const TemporaryFolder folder;
   folder.Write("broken.db", std::string(5000, 'x'));
@@ -434,7 +439,7 @@ void ExpectError(const std::string& advancedProperties, const Call& call, const 
   EXPECT_EQ(FetchAll(application).size(), 2u);
 }
 
-TEST_F(SampleData, CatalogFunctionsTimeOutAndCanBeCancelled) {
+TEST_F(SampleData, CatalogFunctionsTimeOutAndCanBeCanceled) {
   for (const std::string path : kPaths) {
     SCOPED_TRACE(path);
     const Call tables{Call::Tables, nullptr, nullptr, "a%b", nullptr};
@@ -459,10 +464,10 @@ TEST(CatalogArguments, AreChecked) {
   for (const char* path : kPaths)
     ExpectError(path, {Call::Tables, nullptr, nullptr, "a\\b", nullptr}, "22025", "a\\b");
 
-  // Of patterns only the characters that they must match count.
+  // The length limit counts only the characters that a pattern must match, without escapes and "%".
   Application application(GetConnectionString("") + ";MaxTableNameLen=5");
   EXPECT_EQ(
-      Execute(application.statement, {Call::Tables, nullptr, nullptr, "ab\\_cd%", nullptr, SQL_FALSE, ""}),
+      Execute(application.statement, {Call::Tables, nullptr, nullptr, "ab\\_cd%", nullptr, kPatterns, ""}),
       SQL_SUCCESS)
       << application.GetError();
   application.Close();
@@ -476,18 +481,18 @@ TEST(InformationSchema, IsListedByEveryServer) {
   for (const char* path : kPaths) {
     SCOPED_TRACE(path);
     Application application(GetConnectionString(path));
-    EXPECT_EQ(List(Ask(application, {Call::Tables, "", "", "", "%"}), 3),
+    EXPECT_EQ(JoinColumn(GetRows(application, {Call::Tables, "", "", "", "%"}), 3),
               "SYSTEM TABLE, SYSTEM VIEW, TABLE, VIEW");
     for (const Name types : {"%", "SYSTEM TABLE", "'system_table'"}) {
-      const std::vector<Row> rows = Ask(application, {Call::Tables, nullptr, schema, "_ABLES", types});
-      EXPECT_EQ(List(rows, 2) + ": " + List(rows, 3), "TABLES: SYSTEM TABLE") << types;
+      const std::vector<Row> rows = GetRows(application, {Call::Tables, nullptr, schema, "_ABLES", types});
+      EXPECT_EQ(JoinColumn(rows, 2) + ": " + JoinColumn(rows, 3), "TABLES: SYSTEM TABLE") << types;
     }
-    EXPECT_EQ(List(Ask(application, {Call::Columns, nullptr, schema, "SCHEMATA", nullptr}), 3),
+    EXPECT_EQ(JoinColumn(GetRows(application, {Call::Columns, nullptr, schema, "SCHEMATA", nullptr}), 3),
               "CATALOG_NAME, SCHEMA_NAME, SCHEMA_OWNER, TYPE, IS_MUTABLE");
   }
 }
 
-// Another driver as witness for what ODBC calls the columns; ours has some more.
+// SQLite's ODBC driver serves as a reference for the column names. This driver appends further columns.
 TEST(CatalogColumns, HaveTheNamesOfOdbc) {
   Application ours, theirs("Driver=libsqlite3odbc.so;Database=:memory:");
   const auto getNames = [](Application& application) {

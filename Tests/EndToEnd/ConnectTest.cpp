@@ -42,7 +42,7 @@ class Connect : public testing::Test {
 
 SQLWCHAR* ToWide(const char16_t* text) { return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text)); }
 
-TEST_F(Connect, InEveryWay) {
+TEST_F(Connect, WithEveryConnectFunction) {
   ExpectConnected(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
   ExpectConnected(SQLConnectW(connection, ToWide(u"Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
 
@@ -55,8 +55,8 @@ TEST_F(Connect, InEveryWay) {
                                    nullptr, SQL_DRIVER_NOPROMPT));
 }
 
-// The driver manager only says that the driver can't start.
-TEST_F(Connect, NotWithSettingsThatAreBroken) {
+// The driver manager reports only that the driver failed to start, so the driver prints the reason on stderr.
+TEST_F(Connect, FailsIfTheSettingsFileIsInvalid) {
   const TemporaryFolder folder;
   const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
   std::filesystem::create_directories(folder.GetPath(".config/kovra"));
@@ -72,31 +72,30 @@ TEST_F(Connect, NotWithSettingsThatAreBroken) {
               HasSubstr("/.config/kovra/registry.ini' is not valid in line 2; write "));
 }
 
-// Answers what the driver asks for until it has everything.
 TEST_F(Connect, ByBrowsing) {
-  const char* answers[] = {"DRIVER=Kovra Halvo ODBC Driver",
-                           "ConnectionType=Direct;AuthenticationType=No Authentication",
-                           "Host=embedded;Port=1"};
-  const char* questions[] = {"AuthenticationType:AuthenticationType=?;ConnectionType:ConnectionType=?;",
-                             "Host:Host=?;Port:Port=?;"};
-  SQLCHAR asked[2000] = "";
+  const char* inputs[] = {"DRIVER=Kovra Halvo ODBC Driver",
+                          "ConnectionType=Direct;AuthenticationType=No Authentication",
+                          "Host=embedded;Port=1"};
+  const char* expectedOutputs[] = {"AuthenticationType:AuthenticationType=?;ConnectionType:ConnectionType=?;",
+                                   "Host:Host=?;Port:Port=?;"};
+  SQLCHAR output[2000] = "";
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(SQLBrowseConnect(connection, ToSql(answers[i]), SQL_NTS, asked, sizeof asked, nullptr),
+    ASSERT_EQ(SQLBrowseConnect(connection, ToSql(inputs[i]), SQL_NTS, output, sizeof output, nullptr),
               SQL_NEED_DATA)
         << GetError();
-    EXPECT_THAT(reinterpret_cast<char*>(asked), StartsWith(questions[i]));
+    EXPECT_THAT(reinterpret_cast<char*>(output), StartsWith(expectedOutputs[i]));
   }
-  ExpectConnected(SQLBrowseConnect(connection, ToSql(answers[2]), SQL_NTS, asked, sizeof asked, nullptr));
+  ExpectConnected(SQLBrowseConnect(connection, ToSql(inputs[2]), SQL_NTS, output, sizeof output, nullptr));
 }
 
-struct Refusal {
-  const char* settings;  // besides those of the sample
+struct Failure {
+  const char* settings;  // the connection string
   const char* state;
-  const char* text;  // a part of it
+  const char* text;  // a substring of the message
 };
 
-TEST_F(Connect, SaysWhatIsWrong) {
-  const Refusal refusals[] = {
+TEST_F(Connect, ReportsTheReasonOfAFailure) {
+  const Failure failures[] = {
       {"DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication",
        "08001", "Host"},
       {"DSN=Drill Sample;Host=nowhere.invalid", "08S01", "nowhere.invalid"},
@@ -105,23 +104,24 @@ TEST_F(Connect, SaysWhatIsWrong) {
       {"DSN=Drill Sample;AdvancedProperties={connectStatus=5}", "HYT00", ""},
       {"DSN=Drill Sample;AuthenticationType=Plain", "28000", "UID"},
   };
-  for (const Refusal& refusal : refusals) {
-    SCOPED_TRACE(refusal.settings);
-    EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql(refusal.settings), SQL_NTS, nullptr, 0, nullptr,
+  for (const Failure& failure : failures) {
+    SCOPED_TRACE(failure.settings);
+    EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql(failure.settings), SQL_NTS, nullptr, 0, nullptr,
                                SQL_DRIVER_NOPROMPT),
               SQL_ERROR);
-    EXPECT_THAT(GetError(), StartsWith(refusal.state));
-    EXPECT_THAT(GetError(), HasSubstr(refusal.text));
+    EXPECT_THAT(GetError(), StartsWith(failure.state));
+    EXPECT_THAT(GetError(), HasSubstr(failure.text));
   }
 }
 
-TEST_F(Connect, AnswersEveryInformationTypeWithinItsBuffer) {
+TEST_F(Connect, ReturnsEveryInformationTypeWithinItsBuffer) {
   ASSERT_EQ(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0), SQL_SUCCESS)
       << GetError();
   int answers = 0;
   for (int type = 0; type < 30000; ++type) {
-    if (type == SQL_DRIVER_HSTMT || type == SQL_DRIVER_HDESC) continue;  // want a handle in the buffer
-    // The driver manager itself overruns a buffer of no length.
+    // These types take a handle as input.
+    if (type == SQL_DRIVER_HSTMT || type == SQL_DRIVER_HDESC) continue;
+    // Size 0 is left out, because the driver manager itself overruns such a buffer.
     for (const SQLSMALLINT size : {300, 9, 1}) {
       std::array<char, 310> buffer;
       buffer.fill('#');
@@ -130,9 +130,9 @@ TEST_F(Connect, AnswersEveryInformationTypeWithinItsBuffer) {
           SQLGetInfo(connection, static_cast<SQLUSMALLINT>(type), buffer.data(), size, &length);
       if (!SQL_SUCCEEDED(result)) break;
       if (size == 300) ++answers;
-      // Numbers don't heed the length; they take eight bytes at most.
-      const int most = std::max<int>(size, 8);
-      EXPECT_TRUE(std::all_of(buffer.begin() + most, buffer.end(), [](char c) { return c == '#'; })) << type;
+      // Numeric values ignore the buffer length and take up to eight bytes.
+      const int limit = std::max<int>(size, 8);
+      EXPECT_TRUE(std::all_of(buffer.begin() + limit, buffer.end(), [](char c) { return c == '#'; })) << type;
     }
   }
   EXPECT_GE(answers, 150);

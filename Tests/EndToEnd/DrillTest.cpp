@@ -24,7 +24,7 @@ class DrillConnection {
     SQLFreeHandle(SQL_HANDLE_ENV, m_environment);
   }
 
-  // The connection string that the driver completed, or the first diagnostic.
+  // Connects. Returns the completed connection string, or the first diagnostic message.
   std::string Connect(const std::string& connectionString) {
     SQLCHAR text[1000] = "", state[6];
     SQLSMALLINT length = 0;
@@ -49,7 +49,7 @@ TEST(Drill, ConnectsToTheSampleData) {
   SQLSMALLINT length = 0;
   ASSERT_EQ(SQLGetInfo(connection.handle, SQL_DBMS_NAME, name, sizeof name, &length), SQL_SUCCESS);
   EXPECT_STREQ(name, "Drill");
-  // As many applications do after connecting.
+  // Many applications turn off auto-commit right after connecting.
   EXPECT_EQ(SQLSetConnectAttr(connection.handle, SQL_ATTR_AUTOCOMMIT, SQLPOINTER(SQL_AUTOCOMMIT_OFF), 0),
             SQL_SUCCESS);
   EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, connection.handle, SQL_COMMIT), SQL_SUCCESS);
@@ -64,7 +64,8 @@ std::string ReadAllFiles(const std::string& folder) {
   return content;
 }
 
-// In another process, as the driver reads once whether it has to trace. Tests of this kind run first.
+// The driver reads its trace setting once per process, so this test connects in a child process. GoogleTest
+// runs death tests before all others.
 TEST(DrillDeathTest, WritesNoSecretIntoLogsAndTraces) {
   const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
   const TemporaryFolder folder, logs;

@@ -16,10 +16,10 @@ Char* Text(const auto* text) {
   return const_cast<Char*>(reinterpret_cast<const Char*>(text));
 }
 
-// What applications call, in both of their forms.
+// The ANSI and the wide variants of the functions and strings that these tests use.
 struct Ansi {
   using Char = char;
-  static constexpr char kDemand[] = "DRIVER=TestDriver;Demand=PWD";
+  static constexpr char kWithoutPassword[] = "DRIVER=TestDriver;Demand=PWD";
   static constexpr char kConnect[] = "DRIVER=TestDriver";
   static constexpr char kCatalog[] = "Z\u00FCrich \U0001F600";
   static constexpr char kMessage[] =
@@ -39,7 +39,7 @@ struct Ansi {
 };
 struct Wide {
   using Char = char16_t;
-  static constexpr char16_t kDemand[] = u"DRIVER=TestDriver;Demand=PWD";
+  static constexpr char16_t kWithoutPassword[] = u"DRIVER=TestDriver;Demand=PWD";
   static constexpr char16_t kConnect[] = u"DRIVER=TestDriver";
   static constexpr char16_t kCatalog[] = u"Z\u00FCrich \U0001F600";
   static constexpr char16_t kMessage[] =
@@ -58,10 +58,10 @@ struct Wide {
   static constexpr auto GetInfo = SQLGetInfoW;
 };
 
-template <class Form>
+template <class Variant>
 class Entry : public testing::Test {
  protected:
-  using Char = typename Form::Char;
+  using Char = typename Variant::Char;
 
   void Allocate(SQLINTEGER version) {
     ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &m_environment), SQL_SUCCESS);
@@ -75,23 +75,24 @@ class Entry : public testing::Test {
   }
   std::string GetState() {
     Char state[6] = {};
-    Form::GetDiagRec(m_connection, state, nullptr, 0);
+    Variant::GetDiagRec(m_connection, state, nullptr, 0);
     return std::string(state, state + 5);
   }
 
   SQLHENV m_environment;
   SQLHDBC m_connection;
 };
-using Forms = testing::Types<Ansi, Wide>;
-TYPED_TEST_SUITE(Entry, Forms);
+using Variants = testing::Types<Ansi, Wide>;
+TYPED_TEST_SUITE(Entry, Variants);
 
-// The driver manager loads the driver, starts it, has it refuse, and frees everything.
-TYPED_TEST(Entry, RefusesToConnectAgainAndAgainWithAReadableReason) {
+// In each round the driver manager loads and unloads the driver. The driver must find its messages from any
+// working directory.
+TYPED_TEST(Entry, ReportsAReadableErrorAfterEveryReload) {
   using Char = typename TypeParam::Char;
   for (int round = 0; round < 100; ++round) {
     ASSERT_EQ(chdir(round % 2 ? "/" : DRIVER_FOLDER), 0);
     ASSERT_NO_FATAL_FAILURE(this->Allocate(SQL_OV_ODBC3));
-    EXPECT_EQ(TypeParam::Connect(this->m_connection, TypeParam::kDemand), SQL_ERROR);
+    EXPECT_EQ(TypeParam::Connect(this->m_connection, TypeParam::kWithoutPassword), SQL_ERROR);
     Char state[6], text[500];
     ASSERT_EQ(TypeParam::GetDiagRec(this->m_connection, state, text, std::size(text)), SQL_SUCCESS);
     EXPECT_EQ(std::string(state, state + 5), "28000");
@@ -126,7 +127,7 @@ TYPED_TEST(Entry, FillsBuffersOfEverySize) {
     if (capacity >= SQLINTEGER(sizeof(Char))) {
       const std::basic_string<Char> text = reinterpret_cast<Char*>(buffer.data());
       EXPECT_TRUE(catalog.starts_with(text));
-      // The last character takes 4 bytes in either form, and comes whole or not at all.
+      // The last character takes 4 bytes in both encodings and must not be split.
       EXPECT_TRUE(text.size() * sizeof(Char) <= std::size_t(size - 4) || fits);
     }
   }
@@ -134,7 +135,7 @@ TYPED_TEST(Entry, FillsBuffersOfEverySize) {
   this->Free();
 }
 
-TYPED_TEST(Entry, SpeaksTheApplicationsVersionOfODBC) {
+TYPED_TEST(Entry, ReturnsTheSqlStatesOfTheApplicationsOdbcVersion) {
   for (const auto& [version, state] : {std::pair(SQL_OV_ODBC2, "S1096"), std::pair(SQL_OV_ODBC3, "HY096")}) {
     this->Allocate(version);
     ASSERT_TRUE(SQL_SUCCEEDED(TypeParam::Connect(this->m_connection, TypeParam::kConnect)));

@@ -9,10 +9,11 @@
 
 #include "PrivateConfiguration.h"
 
-// What MisuseTest passes to the driver: sense and nonsense, side by side.
+// The valid and invalid arguments from which the fuzz tests choose.
 namespace Kovra::Misuse {
 
-// The first three give many rows of many columns.
+// In both lists of statements, the first kValidQueries return rows with several columns.
+inline constexpr int kValidQueries = 3;
 inline constexpr std::string_view kSampleQueries[] = {
     "SELECT a.* FROM sample.types a, sample.types b, sample.types c",
     "SELECT * FROM sample.types ORDER BY id DESC",
@@ -46,7 +47,8 @@ inline constexpr std::string_view kRealServerQueries[] = {
 };
 inline const auto& kQueries = IsRealServer() ? kRealServerQueries : kSampleQueries;
 
-// The first four connect.
+// The first kValidConnectionStrings of the list connect successfully.
+inline constexpr int kValidConnectionStrings = 4;
 inline constexpr std::string_view kConnectionStrings[] = {
     "DSN=Drill Sample",
     "DSN=Drill Sample;AdvancedProperties={EnableSimulatedTransactions=1}",
@@ -63,13 +65,13 @@ inline constexpr std::string_view kNames[] = {"Drill Sample", "sample", "%", "SQ
 
 // clang-format off
 
-// To make more queries of.
+// Fragments from which random SQL statements are assembled.
 inline constexpr std::string_view kWords[] = {
     "SELECT ", "* ", "FROM ", "sample.types ", "1 ", "id ", "AS n ", "LIMIT 3 ", "UNION ALL ", "DRILL.",
     "SHOW ", "WITH t AS ", "DESCRIBE ", "EXPLAIN PLAN FOR ", "é", "\xff", "`", "\"", "'", "(", ")", "{", "}",
     "/*", "*/", "--", "\n", ";", "?"};
 
-// To add to connection strings.
+// Keys and values that are appended to connection strings at random.
 inline constexpr std::string_view kSettings[] = {
     "AuthenticationType", "CastAnyToVarchar", "CastIntervalToVarchar", "ConvertToCast", "CustomServerVersion",
     "DefaultDecimalScale", "ExceptionBufferSize", "FallbackAPIPrepare", "ForceErrorTruncation",
@@ -78,18 +80,21 @@ inline constexpr std::string_view kSettings[] = {
 inline constexpr std::string_view kValues[] = {
     "0", "1", "-1", "3", "100", "99999999999999999999", "x", "", "{a;b}", "../.."};
 
-// Attributes, fields and the like, by the kind of value that belongs to them.
+// The kind of value that an attribute or descriptor field takes.
 enum class Kind {
   Plain,       // a number
-  Size,        // a number that mustn't be larger than the application's buffers
+  Size,  // a number that must not exceed the size of the application's buffers
   Text,
   Buffer,
-  Offset,      // the address of one
-  Descriptor,  // a handle
+  Offset,  // a pointer to a binding offset
+  Descriptor,  // a descriptor handle
 };
-using Numbers = std::map<Kind, std::vector<int>>;
+// Identifiers of attributes, fields, types or options, grouped by the kind of value that they take.
+using Identifiers = std::map<Kind, std::vector<int>>;
 
-inline const Numbers kAttributes = {
+// These lists also contain identifiers that ODBC doesn't define: 203, 204, 16385 and 16386 are in the driver's
+// own ranges, and 7 and 12345 are invalid.
+inline const Identifiers kAttributes = {
     {Kind::Plain,
      {SQL_ATTR_MAX_ROWS, SQL_ATTR_MAX_LENGTH, SQL_ATTR_QUERY_TIMEOUT, SQL_ATTR_RETRIEVE_DATA,
       SQL_ATTR_CURSOR_TYPE, SQL_ATTR_ASYNC_ENABLE, SQL_ATTR_ROW_NUMBER, SQL_ATTR_METADATA_ID, SQL_ATTR_AUTOCOMMIT,
@@ -104,11 +109,11 @@ inline const Numbers kAttributes = {
     {Kind::Offset, {SQL_ATTR_ROW_BIND_OFFSET_PTR, SQL_ATTR_PARAM_BIND_OFFSET_PTR}},
     {Kind::Descriptor, {SQL_ATTR_APP_ROW_DESC, SQL_ATTR_APP_PARAM_DESC, SQL_ATTR_IMP_ROW_DESC}}};
 
-inline const Numbers kEnvironmentAttributes = {
+inline const Identifiers kEnvironmentAttributes = {
     {Kind::Plain, {SQL_ATTR_ODBC_VERSION, SQL_ATTR_CONNECTION_POOLING, SQL_ATTR_OUTPUT_NTS}},
     {Kind::Text, {203, 204}}};
 
-inline const Numbers kFields = {
+inline const Identifiers kFields = {
     {Kind::Plain,
      {SQL_DESC_COUNT, SQL_DESC_TYPE, SQL_DESC_CONCISE_TYPE, SQL_DESC_DATETIME_INTERVAL_CODE, SQL_DESC_SCALE,
       SQL_DESC_NULLABLE, 16385, 16386}},
@@ -121,7 +126,7 @@ inline const Numbers kFields = {
       SQL_DESC_ROWS_PROCESSED_PTR}},
     {Kind::Offset, {SQL_DESC_BIND_OFFSET_PTR}}};
 
-inline const Numbers kTypes = {
+inline const Identifiers kTypes = {
     {Kind::Plain,
      {SQL_C_CHAR, SQL_C_WCHAR, SQL_C_BINARY, SQL_C_DEFAULT, SQL_C_SLONG, SQL_C_ULONG, SQL_C_SSHORT,
       SQL_C_STINYINT, SQL_C_BIT, SQL_C_SBIGINT, SQL_C_FLOAT, SQL_C_DOUBLE, SQL_C_NUMERIC, SQL_C_GUID,
@@ -130,11 +135,12 @@ inline const Numbers kTypes = {
 
 // clang-format on
 
-inline const Numbers kCompletions = {{Kind::Plain, {SQL_DRIVER_NOPROMPT, SQL_DRIVER_COMPLETE, 7}}};
-inline const Numbers kOrientations = {{Kind::Plain, {SQL_FETCH_NEXT, SQL_FETCH_NEXT, SQL_FETCH_PRIOR, 7}}};
-inline const Numbers kOptions = {{Kind::Plain, {SQL_CLOSE, SQL_UNBIND, SQL_RESET_PARAMS, SQL_DROP, 7}}};
+inline const Identifiers kCompletions = {{Kind::Plain, {SQL_DRIVER_NOPROMPT, SQL_DRIVER_COMPLETE, 7}}};
+inline const Identifiers kOrientations = {
+    {Kind::Plain, {SQL_FETCH_NEXT, SQL_FETCH_NEXT, SQL_FETCH_PRIOR, 7}}};
+inline const Identifiers kOptions = {{Kind::Plain, {SQL_CLOSE, SQL_UNBIND, SQL_RESET_PARAMS, SQL_DROP, 7}}};
 
-// For the attributes and fields of the kind Offset.
+// The binding offsets to which attributes and fields of Kind::Offset point.
 inline constexpr SQLLEN kOffsets[] = {0, 8, 3, 64, -8};
 
 }  // namespace Kovra::Misuse

@@ -26,7 +26,8 @@ extern "C" void AnnotateBenignRaceSized(const char*, int, const volatile void*, 
 
 namespace Kovra::Misuse {
 
-// The driver's own function of that name: a driver manager would answer much of this itself.
+// Looks up a function in the driver library. The fuzz tests bypass the driver manager, which would reject
+// many invalid calls before the driver sees them.
 #define DRIVER(name) reinterpret_cast<decltype(&name)>(dlsym(GetDriver(), #name))
 inline void* GetDriver() {
   static void* const driver = dlopen(DRIVER_FOLDER "/libHalvoODBC.so", RTLD_NOW | RTLD_LOCAL);
@@ -34,7 +35,8 @@ inline void* GetDriver() {
   return driver;
 }
 
-// What the players of a round share: the latest handles, living or freed, and the memory that they bind.
+// The state that the fuzzers of one round share: the most recent handles, which may have been freed, and the
+// memory in which they bind buffers. Any thread may use it.
 class SharedState {
  public:
 #ifdef __SANITIZE_THREAD__
@@ -70,7 +72,7 @@ class SharedState {
   std::set<SQLHANDLE> m_environments;
 };
 
-// A buffer of the application, with bytes around it that must stay as they are.
+// An application buffer surrounded by guard bytes, which the driver must not change.
 class Buffer {
  public:
   static constexpr std::byte kGuard{0xA5};
@@ -79,7 +81,7 @@ class Buffer {
       : m_bytes(size + 2 * kMargin, kGuard), m_begin(isAligned ? kMargin : kMargin - 1), m_size(size) {}
 
   std::byte* GetData() { return m_bytes.data() + m_begin; }
-  bool IsWhole() const {
+  bool AreGuardsIntact() const {
     const auto isGuard = [](std::byte byte) { return byte == kGuard; };
     const auto begin = m_bytes.begin() + m_begin;
     return std::all_of(m_bytes.begin(), begin, isGuard) &&
@@ -92,43 +94,50 @@ class Buffer {
   std::size_t m_begin, m_size;
 };
 
-// How a function uses the pointers that it gets.
-enum class Use {
-  Now,    // it fills or reads them while it runs
-  Later,  // it binds them
-  Value,  // they are the value of the attribute or field before
+// How a function uses its pointer arguments.
+enum class PointerUse {
+  Now,    // The function reads or writes them during the call.
+  Later,  // The function binds them for later calls.
+  Value,  // They are the value of the attribute or field that the preceding argument names.
 };
 
 class Fuzzer;
+// Describes an ODBC function and the arguments that the fuzzer generates for it.
 struct Function {
   const char* name;
-  void (Fuzzer::*call)(const Function&);  // CallFunction, for the function's type
-  SQLSMALLINT handleType;                 // 0: the first argument says it
-  int weight = 1;
+  void (Fuzzer::*call)(const Function&);  // CallFunction, instantiated for the function's type
+  SQLSMALLINT handleType;                 // 0 if the first argument gives the handle type
+  int weight = 1;                         // the relative frequency of calls
   std::span<const std::string_view> texts = kNames;
-  const Numbers* numbers = nullptr;
-  Use use = Use::Now;
+  const Identifiers* numbers = nullptr;
+  PointerUse use = PointerUse::Now;
 };
 
-// Calls functions with random arguments and tests what comes of it. The seed decides on everything, but only
-// who plays alone can tell that diagnostics and bound memory are as they should be.
+enum class Threading { Single, Multiple };
+
+// Calls ODBC functions with random arguments and checks the results. The seed determines all random choices.
+// Each thread needs its own fuzzer. Diagnostics and bound memory are checked only with Threading::Single,
+// because other threads could change them.
 class Fuzzer {
  public:
-  Fuzzer(SharedState& shared, unsigned seed, bool isAlone, bool isVerbose = false)
-      : m_shared(shared), m_random(seed), m_isAlone(isAlone), m_isVerbose(isVerbose) {}
+  Fuzzer(SharedState& shared, unsigned seed, Threading threading, bool isVerbose = false)
+      : m_shared(shared),
+        m_random(seed),
+        m_isSingleThreaded(threading == Threading::Single),
+        m_isVerbose(isVerbose) {}
 
-  // Makes so many steps, or fewer if one of them fails.
+  // Runs `steps` steps, and stops early if the test fails. A step calls one function, sometimes repeatedly.
   void Run(std::span<const Function> functions, int steps) {
     std::vector<int> weights;
     for (const Function& function : functions) weights.push_back(function.weight);
-    std::discrete_distribution wheel(weights.begin(), weights.end());
+    std::discrete_distribution distribution(weights.begin(), weights.end());
     for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
-      if (step % 30 == 0) Behave();
-      const Function& function = functions[wheel(m_random)];
+      if (step % 30 == 0) OpenValidCursor();
+      const Function& function = functions[distribution(m_random)];
       const int times = OneIn(3) ? Number(2, 6) : 1;
       const auto random = m_random;
       for (int i = 0; i < times; ++i) {
-        m_random = random;  // the same arguments again
+        m_random = random;  // Repeat the call with the same arguments.
         (this->*function.call)(function);
       }
     }
@@ -146,12 +155,12 @@ class Fuzzer {
   }
 
  private:
-  int Number(int least, int most) { return std::uniform_int_distribution(least, most)(m_random); }
+  int Number(int min, int max) { return std::uniform_int_distribution(min, max)(m_random); }
   bool OneIn(int count) { return Number(1, count) == 1; }
   const auto& OneOf(const auto& list) { return list[Number(0, static_cast<int>(std::size(list)) - 1)]; }
 
-  // What a sane application does, so that the game gets anywhere.
-  void Behave() {
+  // Connects, executes and fetches correctly. Random calls alone would rarely reach an open cursor.
+  void OpenValidCursor() {
     const auto allocate = [&](SQLSMALLINT type, SQLHANDLE parent) {
       SQLHANDLE handle = nullptr;
       DRIVER(SQLAllocHandle)(type, parent, &handle);
@@ -167,43 +176,49 @@ class Fuzzer {
       DRIVER(SQLSetEnvAttr)(environment, SQL_ATTR_ODBC_VERSION, SQLPOINTER(SQL_OV_ODBC3), 0);
       m_connection = allocate(SQL_HANDLE_DBC, environment);
     }
-    if (isNew || OneIn(5)) {  // or once more, with other settings
+    if (isNew || OneIn(5)) {  // Connect, or reconnect with other settings.
       DRIVER(SQLEndTran)(SQL_HANDLE_DBC, m_connection, SQL_ROLLBACK);
       DRIVER(SQLDisconnect)(m_connection);
       const auto connect = DRIVER(SQLDriverConnect);
-      connect(m_connection, nullptr, choose(kConnectionStrings, 4), SQL_NTS, nullptr, 0, nullptr, 0);
+      connect(m_connection, nullptr, choose(kConnectionStrings, kValidConnectionStrings), SQL_NTS, nullptr, 0,
+              nullptr, 0);
       if (OneIn(2)) DRIVER(SQLSetConnectAttr)(m_connection, SQL_ATTR_AUTOCOMMIT, SQLPOINTER{}, 0);
       m_descriptor = allocate(SQL_HANDLE_DESC, m_connection);
     }
     SQLHANDLE const statement = allocate(SQL_HANDLE_STMT, m_connection);
     if (OneIn(2)) DRIVER(SQLSetStmtAttr)(statement, SQL_ATTR_APP_ROW_DESC, m_descriptor, 0);
-    SQLCHAR* const query = choose(kQueries, 3);
+    SQLCHAR* const query = choose(kQueries, kValidQueries);
     while (DRIVER(SQLExecDirect)(statement, query, SQL_NTS) == SQL_STILL_EXECUTING) sched_yield();
     DRIVER(SQLFetch)(statement);
   }
 
-  // ---- Calling ----
+  // ---- Calling functions ----
 
   template <class... Rest>
   void Call(SQLRETURN (*function)(SQLHANDLE, Rest...)) {
     CallAndCheck(m_function->handleType, DrawHandle(m_function->handleType), function, Draw<Rest...>());
   }
-  // SQLCopyDesc, whose diagnostics are those of the second handle.
+  // Calls SQLCopyDesc, which reports its diagnostics on the second handle.
   void Call(SQLRETURN (*function)(SQLHANDLE, SQLHANDLE)) {
     SQLHANDLE const source = DrawHandle(SQL_HANDLE_DESC);
     const auto copy = [=](SQLHANDLE target) { return function(source, target); };
     CallAndCheck(SQL_HANDLE_DESC, DrawHandle(SQL_HANDLE_DESC), copy, std::tuple());
   }
-  // Those for several types of handles.
+  // Calls a function whose first argument is a handle type.
   template <class... Rest>
   void Call(SQLRETURN (*function)(SQLSMALLINT, SQLHANDLE, Rest...)) {
-    constexpr SQLSMALLINT kHandleTypes[] = {1, 2, 2, 3, 3, 3, 4, 77}, kParents[] = {0, 0, 1, 2, 2};
+    constexpr SQLSMALLINT kInvalidType = 77;
+    constexpr SQLSMALLINT kHandleTypes[] = {SQL_HANDLE_ENV,  SQL_HANDLE_DBC,  SQL_HANDLE_DBC,
+                                            SQL_HANDLE_STMT, SQL_HANDLE_STMT, SQL_HANDLE_STMT,
+                                            SQL_HANDLE_DESC, kInvalidType};
+    // The type of the parent handle, indexed by handle type.
+    constexpr SQLSMALLINT kParents[] = {0, 0, SQL_HANDLE_ENV, SQL_HANDLE_DBC, SQL_HANDLE_DBC};
     const SQLSMALLINT type = OneOf(kHandleTypes);
     const bool allocates = m_name == "SQLAllocHandle" && type <= SQL_HANDLE_DESC;
-    const SQLSMALLINT hostType = allocates ? kParents[type] : type;
-    SQLHANDLE const host = hostType == 0 ? nullptr : DrawHandle(hostType);
+    const SQLSMALLINT inputType = allocates ? kParents[type] : type;
+    SQLHANDLE const input = inputType == 0 ? nullptr : DrawHandle(inputType);
     const auto call = [=](SQLHANDLE handle, Rest... rest) { return function(type, handle, rest...); };
-    const SQLRETURN result = CallAndCheck(hostType, host, call, Draw<Rest...>());
+    const SQLRETURN result = CallAndCheck(inputType, input, call, Draw<Rest...>());
     if (!allocates || result != SQL_SUCCESS) return;
     SQLHANDLE handle;
     std::memcpy(&handle, m_buffers.back().GetData(), sizeof handle);
@@ -227,15 +242,15 @@ class Fuzzer {
     if (m_isVerbose) std::cerr << line.str() << ')' << std::flush;
     SCOPED_TRACE(line.str());
 
-    const auto bound = m_isAlone ? GetBoundMemory(handle) : std::vector<std::span<std::byte>>();
-    if (m_isAlone) m_memory = m_shared.memory;
+    const auto bound = m_isSingleThreaded ? GetBoundMemory(handle) : std::vector<std::span<std::byte>>();
+    if (m_isSingleThreaded) m_memory = m_shared.memory;
     const auto call = [&] {
       return std::apply([&](auto... all) { return function(handle, all...); }, arguments);
     };
     SQLRETURN result = call();
-    // Who plays with others may do something else meanwhile.
-    const bool isPatient = m_isAlone || (result == SQL_STILL_EXECUTING && !OneIn(3));
-    while (result == SQL_STILL_EXECUTING && isPatient) {
+    // With several threads, an asynchronous call is sometimes left pending while other calls are made.
+    const bool pollsUntilDone = m_isSingleThreaded || (result == SQL_STILL_EXECUTING && !OneIn(3));
+    while (result == SQL_STILL_EXECUTING && pollsUntilDone) {
       sched_yield();
       result = call();
     }
@@ -244,33 +259,34 @@ class Fuzzer {
     if (result == SQL_INVALID_HANDLE && OneIn(3)) m_shared.Forget(type, handle);
     const bool isBrowsing = result == SQL_NEED_DATA && m_name.starts_with("SQLBrowseConnect");
     EXPECT_TRUE(SQL_SUCCEEDED(result) || result == SQL_ERROR || result == SQL_NO_DATA ||
-                result == SQL_INVALID_HANDLE || isBrowsing || (result == SQL_STILL_EXECUTING && !isPatient))
+                result == SQL_INVALID_HANDLE || isBrowsing ||
+                (result == SQL_STILL_EXECUTING && !pollsUntilDone))
         << result;
-    for (const Buffer& buffer : m_buffers) EXPECT_TRUE(buffer.IsWhole());
+    for (const Buffer& buffer : m_buffers) EXPECT_TRUE(buffer.AreGuardsIntact());
     if (SQL_SUCCEEDED(result)) {
       for (const Output& output : m_outputs) CheckOutput(output);
     }
-    if (!m_isAlone) return result;
+    if (!m_isSingleThreaded) return result;
     for (const auto& part : bound)
       std::ranges::copy(part, m_memory.begin() + (part.data() - m_shared.memory.data()));
     EXPECT_EQ(std::memcmp(m_memory.data(), m_shared.memory.data(), m_memory.size()), 0)
-        << "memory that isn't bound has changed";
-    const bool hasReason = result == SQL_ERROR || result == SQL_SUCCESS_WITH_INFO;
+        << "The driver changed memory that isn't bound.";
+    const bool needsDiagnostic = result == SQL_ERROR || result == SQL_SUCCESS_WITH_INFO;
     const bool isHandle = type >= SQL_HANDLE_ENV && type <= SQL_HANDLE_DESC;
-    if (hasReason && isHandle && !m_name.starts_with("SQLGetDiag")) CheckDiagnostic(type, handle);
+    if (needsDiagnostic && isHandle && !m_name.starts_with("SQLGetDiag")) CheckDiagnostic(type, handle);
     return result;
   }
 
-  // ---- Drawing arguments, each for the type of its parameter and for what came before ----
+  // ---- Drawing random arguments, based on the parameter's type and on the preceding arguments ----
 
-  // A length follows its buffer, and a pointer to a length follows that.
+  // The expected role of the next argument: a buffer is followed by its length, and then by a length pointer.
   enum class Next { Anything, Length, LengthPointer };
-  struct Sized {
+  struct SizedBuffer {
     std::byte* data = nullptr;
     std::size_t size = 0;      // in bytes
-    std::size_t unit = 0;      // of text; 0 if it may be something else
-    bool countsBytes = false;  // or units
-    SQLLEN length = 0;         // as the function is told
+    std::size_t unit = 0;      // the size of a code unit, or 0 if the content may not be a string
+    bool countsBytes = false;  // whether `length` counts bytes instead of code units
+    SQLLEN length = 0;         // the length that is passed to the function
   };
 
   template <class... Parameters>
@@ -283,26 +299,27 @@ class Fuzzer {
   T DrawOne() {
     const bool isLast = --m_parametersLeft == 0;
     const Next next = std::exchange(m_next, Next::Anything);
-    const Use use = m_function->use;
+    const PointerUse use = m_function->use;
     if constexpr (std::is_same_v<T, SQLPOINTER>) {
-      return use == Use::Now ? DrawBuffer() : use == Use::Later ? DrawBound(1) : DrawValue();
+      return use == PointerUse::Now ? DrawBuffer() : use == PointerUse::Later ? DrawBound(1) : DrawValue();
     } else if constexpr (std::is_pointer_v<T>) {
       using Target = std::remove_pointer_t<T>;
       constexpr bool kIsText = std::is_same_v<Target, SQLCHAR> || std::is_same_v<Target, SQLWCHAR>;
-      // Text is never the last. There SQLWCHAR is SQLUSMALLINT, of which some functions write an array.
+      // A string is never the last argument. In that position the type is SQLUSMALLINT*, which is the same as
+      // SQLWCHAR* and may point to an array.
       if (kIsText && !isLast) return reinterpret_cast<T>(DrawText(sizeof(Target), false));
-      if (use == Use::Later) return static_cast<T>(DrawBound(1));
+      if (use == PointerUse::Later) return static_cast<T>(DrawBound(1));
       return static_cast<T>(DrawOutput(sizeof(Target) * (kIsText ? 250 : 1), next));
     } else {
       if (next == Next::Length) return static_cast<T>(DrawLength(sizeof(T) == 2 ? SHRT_MAX : INT_MAX));
-      if (sizeof(T) == 8 && use == Use::Later) return static_cast<T>(Number(-10, 300));
-      if (sizeof(T) == 8 && use == Use::Value)
+      if (sizeof(T) == 8 && use == PointerUse::Later) return static_cast<T>(Number(-10, 300));
+      if (sizeof(T) == 8 && use == PointerUse::Value)
         return static_cast<T>(reinterpret_cast<std::uintptr_t>(DrawValue()));
       return static_cast<T>(DrawNumber());
     }
   }
 
-  // Mostly the latest of that type; seldom one of another type, or none at all.
+  // Usually returns the newest handle of that type, and rarely a handle of another type or an invalid one.
   SQLHANDLE DrawHandle(SQLSMALLINT type) {
     if (OneIn(50)) return SQLHANDLE(OneOf(std::array{0L, -1L, 0x7FFFFFFFL, 0x100000001L}));
     const auto handles = m_shared.GetHandles(OneIn(50) ? SQLSMALLINT(Number(1, 4)) : type);
@@ -311,12 +328,12 @@ class Fuzzer {
   }
 
   int DrawNumber() {
-    const Numbers* const numbers = m_function->numbers;
-    // Types and fields come after the number of a column.
+    const Identifiers* const numbers = m_function->numbers;
+    // A type or a field identifier is preceded by a column number.
     const bool isColumn =
         std::exchange(m_isFirstNumber, false) && (numbers == &kTypes || numbers == &kFields);
     m_kind = Kind::Plain;
-    if (numbers && !isColumn && (m_function->use == Use::Value || !OneIn(20))) {
+    if (numbers && !isColumn && (m_function->use == PointerUse::Value || !OneIn(20))) {
       const auto& [kind, known] =
           *std::next(numbers->begin(), Number(0, static_cast<int>(numbers->size()) - 1));
       m_kind = kind;
@@ -326,7 +343,7 @@ class Fuzzer {
     return m_number = Number(isColumn, 21);
   }
 
-  // The value of the attribute or field that was drawn last.
+  // Returns a value for the attribute or field that was drawn last.
   void* DrawValue() {
     switch (m_kind) {
       case Kind::Plain:
@@ -334,7 +351,7 @@ class Fuzzer {
       case Kind::Size:
         return SQLPOINTER(std::intptr_t{OneIn(2) ? 1 : Number(0, 100)});
       case Kind::Text:
-        // Environments take wide text, though their functions have no other form.
+        // SQLSetEnvAttr takes wide strings, although it has no W variant.
         return DrawText(m_name.ends_with('W') || m_name == "SQLSetEnvAttr" ? 2 : 1, true);
       case Kind::Buffer:
         return DrawBound(8);
@@ -347,7 +364,7 @@ class Fuzzer {
     return SQLPOINTER(std::intptr_t{number});
   }
 
-  // Shared memory, far enough from its ends for all offsets and arrays.
+  // Returns null or an address in the shared memory, with enough room around it for any offset and array.
   void* DrawBound(int alignment) {
     return OneIn(5) ? nullptr : m_shared.memory.data() + Number(1000, 20000) / alignment * alignment;
   }
@@ -368,68 +385,73 @@ class Fuzzer {
     return text;
   }
 
-  // Text to be read, or room for some. It ends with a terminator, as its length may be SQL_NTS.
+  // Returns null or a buffer for a string argument. The string is null-terminated, because its length may be
+  // SQL_NTS.
   std::byte* DrawText(std::size_t unit, bool countsBytes) {
     m_next = Next::Length;
-    m_sized = {nullptr, 0, unit, countsBytes};
+    m_lastBuffer = {nullptr, 0, unit, countsBytes};
     if (OneIn(20)) return nullptr;
     std::string text = MakeText();
     const bool isSqlState =
-        m_name.starts_with("SQLGetDiagRec") && m_buffers.empty();  // comes without a length
+        m_name.starts_with("SQLGetDiagRec") && m_buffers.empty();  // This buffer has no length argument.
     text.resize(isSqlState ? 6 : OneIn(5) ? OneOf(std::array{1, 2, 3, 10, 300, 40000}) : text.size() + 1);
     text.back() = 0;
 
-    m_sized.size = text.size() * unit;
-    m_sized.data = m_buffers.emplace_back(m_sized.size, OneIn(2)).GetData();
-    std::fill_n(m_sized.data, m_sized.size, std::byte{});
+    m_lastBuffer.size = text.size() * unit;
+    m_lastBuffer.data = m_buffers.emplace_back(m_lastBuffer.size, OneIn(2)).GetData();
+    std::fill_n(m_lastBuffer.data, m_lastBuffer.size, std::byte{});
     for (std::size_t i = 0; i < text.size(); ++i) {
-      m_sized.data[i * unit] = static_cast<std::byte>(text[i]);
-      if (unit == 2 && text[i] == '\xff') m_sized.data[i * unit + 1] = std::byte{0xDB};  // half a character
+      m_lastBuffer.data[i * unit] = static_cast<std::byte>(text[i]);
+      // an unpaired surrogate
+      if (unit == 2 && text[i] == '\xff') m_lastBuffer.data[i * unit + 1] = std::byte{0xDB};
     }
-    return m_sized.data;
+    return m_lastBuffer.data;
   }
 
-  // Room for text or something else, as other arguments decide.
+  // Returns null or a buffer whose type of content depends on other arguments.
   std::byte* DrawBuffer() {
     m_next = Next::Length;
-    m_sized = {nullptr, 0, 0, true};
+    m_lastBuffer = {nullptr, 0, 0, true};
     if (OneIn(20)) return nullptr;
-    m_sized.size = OneOf(std::array{0, 1, 2, 3, 10, 50, 300, 40000});
-    if (m_name == "SQLGetData") m_sized.unit = m_number == SQL_C_CHAR ? 1 : m_number == SQL_C_WCHAR ? 2 : 0;
-    // Numbers are written as a whole, whatever the application says of their length.
-    const std::size_t size = m_sized.unit > 0 ? m_sized.size : std::max<std::size_t>(m_sized.size, 64);
-    return m_sized.data = m_buffers.emplace_back(size, OneIn(2)).GetData();
+    m_lastBuffer.size = OneOf(std::array{0, 1, 2, 3, 10, 50, 300, 40000});
+    if (m_name == "SQLGetData")
+      m_lastBuffer.unit = m_number == SQL_C_CHAR ? 1 : m_number == SQL_C_WCHAR ? 2 : 0;
+    // The driver ignores the buffer length for fixed-length types, so the buffer must hold any of them.
+    const std::size_t size =
+        m_lastBuffer.unit > 0 ? m_lastBuffer.size : std::max<std::size_t>(m_lastBuffer.size, 64);
+    return m_lastBuffer.data = m_buffers.emplace_back(size, OneIn(2)).GetData();
   }
 
-  SQLLEN DrawLength(SQLLEN most) {
+  SQLLEN DrawLength(SQLLEN max) {
     m_next = Next::LengthPointer;
     const auto drawLength = [&]() -> SQLLEN {
-      if (!m_sized.data) return OneOf(std::array{0, 1, -1, SQL_NTS, SHRT_MAX});
+      if (!m_lastBuffer.data) return OneOf(std::array{0, 1, -1, SQL_NTS, SHRT_MAX});
       if (OneIn(20)) return Number(-10, -4);
-      const std::size_t length = m_sized.countsBytes ? m_sized.size : m_sized.size / m_sized.unit;
-      const SQLLEN whole = std::min(most, static_cast<SQLLEN>(length));
+      const std::size_t length =
+          m_lastBuffer.countsBytes ? m_lastBuffer.size : m_lastBuffer.size / m_lastBuffer.unit;
+      const SQLLEN whole = std::min(max, static_cast<SQLLEN>(length));
       if (OneIn(20)) return Number(0, static_cast<int>(whole));
-      return m_sized.unit > 0 && m_name != "SQLGetData" && OneIn(2) ? SQL_NTS : whole;
+      return m_lastBuffer.unit > 0 && m_name != "SQLGetData" && OneIn(2) ? SQL_NTS : whole;
     };
-    return m_sized.length = drawLength();
+    return m_lastBuffer.length = drawLength();
   }
 
-  // The place for a number, which may be the length of what is written to the buffer before.
+  // Returns null or a buffer for an output number, which may be the length of the preceding buffer's content.
   void* DrawOutput(std::size_t size, Next next) {
     if (OneIn(20)) return nullptr;
     std::byte* const data = m_buffers.emplace_back(size, true).GetData();
     std::fill_n(data, size, std::byte{});
     if (next == Next::LengthPointer) {
-      if (m_sized.data) std::fill_n(m_sized.data, m_sized.size, Buffer::kGuard);
-      m_outputs.push_back({m_sized, data, size});
+      if (m_lastBuffer.data) std::fill_n(m_lastBuffer.data, m_lastBuffer.size, Buffer::kGuard);
+      m_outputs.push_back({m_lastBuffer, data, size});
     }
     return data;
   }
 
-  // ---- Testing what comes of a call ----
+  // ---- Checking the results of a call ----
 
   struct Output {
-    Sized buffer;
+    SizedBuffer buffer;
     const std::byte* length;
     std::size_t lengthSize;
   };
@@ -448,10 +470,10 @@ class Fuzzer {
       return std::all_of(data + index * unit, data + (index + 1) * unit,
                          [=](std::byte b) { return b == value; });
     };
-    if (units == 0 || isAll(0, Buffer::kGuard)) return;  // there is no text
+    if (units == 0 || isAll(0, Buffer::kGuard)) return;  // No string was written.
     std::size_t end = 0;
     while (end < units && !isAll(end, std::byte{})) ++end;
-    EXPECT_LT(end, units) << "the text has no terminator";
+    EXPECT_LT(end, units) << "The string is not null-terminated.";
   }
 
   void CheckDiagnostic(SQLSMALLINT type, SQLHANDLE handle) {
@@ -464,9 +486,9 @@ class Fuzzer {
     EXPECT_TRUE(std::regex_match(text, readable) && !std::regex_search(text, unfilled)) << text;
   }
 
-  // The parts of the shared memory that the function may write to: what the application has bound, if it
-  // fetches, and what it wants to know of the parameters, if it executes. The driver is asked, as it has been
-  // told.
+  // Returns the parts of the shared memory that the current function may write: the bound columns and the row
+  // status for a fetch, and the parameter status for an execution. The bindings are read back from the
+  // driver.
   std::vector<std::span<std::byte>> GetBoundMemory(SQLHSTMT statement) {
     std::vector<std::span<std::byte>> parts;
     const auto getAttribute = [&]<class T>(SQLINTEGER attribute, T value) {
@@ -493,7 +515,7 @@ class Fuzzer {
     add(getAttribute(SQL_ATTR_ROWS_FETCHED_PTR, null), sizeof(SQLULEN));
 
     SQLHDESC const descriptor = getAttribute(SQL_ATTR_APP_ROW_DESC, SQLHDESC{});
-    for (SQLSMALLINT column = 1; column <= 21; ++column) {  // no result has more
+    for (SQLSMALLINT column = 1; column <= 21; ++column) {  // No result has more columns.
       const auto getField = [&]<class T>(SQLSMALLINT field, T value) {
         DRIVER(SQLGetDescField)(descriptor, column, field, &value, 0, nullptr);
         return value;
@@ -515,22 +537,22 @@ class Fuzzer {
 
   SharedState& m_shared;
   std::mt19937 m_random;
-  const bool m_isAlone, m_isVerbose;
+  const bool m_isSingleThreaded, m_isVerbose;
   SQLHANDLE m_connection = nullptr;
-  SQLHANDLE m_descriptor = nullptr;  // for rows of several statements
-  SharedState::Memory m_memory;      // the shared memory, as it was before the call
+  SQLHANDLE m_descriptor = nullptr;  // an ARD that several statements share
+  SharedState::Memory m_memory;      // a copy of the shared memory from before the call
 
-  // Of the call that is made:
+  // The state of the current call.
   const Function* m_function = nullptr;
   std::string_view m_name;
   std::vector<Buffer> m_buffers;
   std::vector<Output> m_outputs;
   std::size_t m_parametersLeft = 0;
   Next m_next = Next::Anything;
-  Sized m_sized;  // the latest buffer
+  SizedBuffer m_lastBuffer;
   bool m_isFirstNumber = true;
-  int m_number = 0;  // the latest, and what belongs to it
-  Kind m_kind = Kind::Plain;
+  int m_number = 0;           // the number that was drawn last
+  Kind m_kind = Kind::Plain;  // the kind of value that m_number takes
 };
 
 }  // namespace Kovra::Misuse

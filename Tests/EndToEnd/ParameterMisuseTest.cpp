@@ -8,12 +8,13 @@
 
 #include "MisuseFuzzer.h"
 
-// Plays with the parameters of the test driver, which reads and writes them. Lengths are true, as no C
-// function can be protected from others; all else is as random as in MisuseTest.
+// A fuzz test for parameters. It uses the test driver, whose data source reads and writes them. Lengths never
+// exceed their buffers; everything else is random, as in MisuseTest.cpp.
 namespace Kovra::Misuse {
 namespace {
 
 constexpr SQLLEN kSets = 5;
+constexpr int kInvalidLength = -7, kInvalidDirection = 77;
 
 constexpr std::string_view kScripts[] = {"?",
                                          "? ?",
@@ -30,16 +31,18 @@ constexpr SQLSMALLINT kSqlTypes[] = {
     SQL_DOUBLE,  SQL_NUMERIC,  SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP, SQL_INTERVAL_DAY_TO_SECOND,
     SQL_GUID,    SQL_BIT,      4711};
 
+// Makes random calls that concern parameters on one statement, and checks that every error has a diagnostic.
 class ParameterFuzzer {
-  int Number(int least, int most) { return std::uniform_int_distribution(least, most)(m_random); }
+  int Number(int min, int max) { return std::uniform_int_distribution(min, max)(m_random); }
   bool OneIn(int count) { return Number(1, count) == 1; }
   auto OneOf(const auto& list) { return list[Number(0, static_cast<int>(std::size(list)) - 1)]; }
 
  public:
   explicit ParameterFuzzer(unsigned seed) : m_random(seed) {
     Get<decltype(SQLAllocHandle)>("SQLAllocHandle")(SQL_HANDLE_ENV, nullptr, &m_environment);
-    Get<decltype(SQLSetEnvAttr)>("SQLSetEnvAttr")(m_environment, SQL_ATTR_ODBC_VERSION,
-                                                  SQLPOINTER(OneOf(std::array{2L, 3L, 380L})), 0);
+    Get<decltype(SQLSetEnvAttr)>("SQLSetEnvAttr")(
+        m_environment, SQL_ATTR_ODBC_VERSION,
+        SQLPOINTER(OneOf(std::array{SQL_OV_ODBC2, SQL_OV_ODBC3, SQL_OV_ODBC3_80})), 0);
     Get<decltype(SQLAllocHandle)>("SQLAllocHandle")(SQL_HANDLE_DBC, m_environment, &m_connection);
     char text[] = "DRIVER=x";
     Get<decltype(SQLDriverConnect)>("SQLDriverConnect")(m_connection, nullptr,
@@ -58,7 +61,7 @@ class ParameterFuzzer {
     SQLPOINTER token;
     std::string script(OneOf(kScripts));
     auto* const sql = reinterpret_cast<SQLCHAR*>(script.data());
-    std::vector<char> buffer(Number(0, 70));  // of its own size, so that a byte too many is seen
+    std::vector<char> buffer(Number(0, 70));  // The exact size lets AddressSanitizer detect an overrun.
     const auto number = static_cast<SQLUSMALLINT>(Number(0, 4));
     switch (Number(0, 16)) {
       case 0:
@@ -78,7 +81,8 @@ class ParameterFuzzer {
       case 9:
       case 10:
         buffer.resize(std::max<std::size_t>(buffer.size(), 64));
-        length = OneIn(5) ? OneOf(std::array{-1L, -5L, -7L}) : Number(0, static_cast<int>(buffer.size()));
+        length = OneIn(5) ? OneOf(std::array{SQL_NULL_DATA, SQL_DEFAULT_PARAM, kInvalidLength})
+                          : Number(0, static_cast<int>(buffer.size()));
         return Call<decltype(SQLPutData)>("SQLPutData", OneIn(9) ? nullptr : buffer.data(), length);
       case 11:
         return OneIn(3) ? Call<decltype(SQLCancel)>("SQLCancel") : Call<decltype(SQLFetch)>("SQLFetch");
@@ -119,11 +123,11 @@ class ParameterFuzzer {
     SQLCHAR state[6] = "", text[500] = "";
     Get<decltype(SQLGetDiagRec)>("SQLGetDiagRec")(SQL_HANDLE_STMT, m_statement, 1, state, nullptr, text,
                                                   sizeof text, nullptr);
-    EXPECT_EQ(std::strlen(reinterpret_cast<char*>(state)), 5u) << "an error without a reason";
+    EXPECT_EQ(std::strlen(reinterpret_cast<char*>(state)), 5u) << "The error has no diagnostic record.";
     EXPECT_EQ(std::strstr(reinterpret_cast<char*>(text), "%1%"), nullptr) << text;
   }
 
-  // What stays bound must stay; the elements are as large as the application says.
+  // Binds a random parameter. Its buffers are never freed during the round, because they may still be bound.
   void Bind() {
     const SQLSMALLINT cType = static_cast<SQLSMALLINT>(OneOf(kTypes.at(Kind::Plain)));
     const SQLLEN capacity = cType == SQL_C_DEFAULT ? 64 : Number(2, 64);
@@ -132,10 +136,15 @@ class ParameterFuzzer {
     auto& lengths = m_lengths.emplace_back();
     for (SQLLEN i = 0; i < kSets; ++i) {
       value[(i + 1) * capacity - 1] = value[(i + 1) * capacity - 2] = 0;
-      if (capacity % 2 == 1) value[(i + 1) * capacity - 3 + (capacity == 3)] = 0;  // of wide text, too
-      lengths[i] = OneIn(3) ? OneOf(std::array{-1L, -2L, -3L, -5L, -7L, -105L}) : Number(0, int(capacity));
+      // Terminate wide strings too.
+      if (capacity % 2 == 1) value[(i + 1) * capacity - 3 + (capacity == 3)] = 0;
+      lengths[i] = OneIn(3) ? OneOf(std::array{SQL_NULL_DATA, SQL_DATA_AT_EXEC, SQL_NTS, SQL_DEFAULT_PARAM,
+                                               kInvalidLength, SQL_LEN_DATA_AT_EXEC(5)})
+                            : Number(0, int(capacity));
     }
-    const int direction = OneIn(3) ? OneOf(std::array{2, 4, 8, 77}) : SQL_PARAM_INPUT;
+    const int direction = OneIn(3) ? OneOf(std::array{SQL_PARAM_INPUT_OUTPUT, SQL_PARAM_OUTPUT,
+                                                      SQL_PARAM_INPUT_OUTPUT_STREAM, kInvalidDirection})
+                                   : SQL_PARAM_INPUT;
     const SQLULEN size = OneOf(std::array<SQLULEN, 6>{0, 1, 10, 38, 100, SQLULEN{1} << 40});
     Call<decltype(SQLBindParameter)>(
         "SQLBindParameter", static_cast<SQLUSMALLINT>(OneIn(20) ? Number(0, 40000) : Number(1, 3)), direction,
@@ -151,7 +160,7 @@ class ParameterFuzzer {
   SQLULEN m_processed = 0;
 };
 
-TEST(ParameterMisuse, EndsInAnAnswer) {
+TEST(ParameterMisuse, RandomCallsAreHandledSafely) {
   const char* const first = std::getenv("MISUSE_SEED");
   const char* const rounds = std::getenv("MISUSE_ROUNDS");
   int seed = first ? std::atoi(first) : 1;

@@ -8,8 +8,8 @@
 
 #include "Application.h"
 
-// Parameters, as applications send them. The test driver gives back what its data source has received; its
-// SQL is described in DSI/ParameterExecutor.h.
+// Tests parameters through the driver manager. The test driver returns the values that its data source
+// received. DSI/ParameterExecutor.h describes the statements that it accepts.
 namespace Kovra {
 namespace {
 
@@ -32,24 +32,24 @@ class Parameters : public testing::Test {
     return Set(attribute, reinterpret_cast<void*>(value));
   }
 
-  // "OK", "info", "none", "data", or the SQLSTATE of an error.
-  std::string Answer(SQLRETURN result) {
+  // Returns a short name for a return code, or the SQLSTATE for an error.
+  std::string Outcome(SQLRETURN result) {
     switch (result) {
       case SQL_SUCCESS:
         return "OK";
       case SQL_SUCCESS_WITH_INFO:
         return "info";
       case SQL_NO_DATA:
-        return "none";
+        return "no data";
       case SQL_NEED_DATA:
-        return "data";
+        return "need data";
       default:
         return m_application.GetError().substr(0, 5);
     }
   }
-  std::string Execute(const std::string& sql) { return Answer(m_application.Execute(sql)); }
+  std::string Execute(const std::string& sql) { return Outcome(m_application.Execute(sql)); }
 
-  // All rows that the data source gives back: "1 a, 2 b".
+  // Returns all rows of the result as a string, such as "1 a, 2 b", and closes the cursor.
   std::string Read() {
     SQLSMALLINT columns = 0;
     SQLNumResultCols(GetStatement(), &columns);
@@ -63,9 +63,9 @@ class Parameters : public testing::Test {
     return rows;
   }
 
-  // The diagnostics, as "23000 2/1" for row 2 and column 1.
-  std::string GetPlaces() {
-    std::string places;
+  // Returns the SQLSTATE and position of each diagnostic record, such as "23000 2/1" for row 2 and column 1.
+  std::string GetDiagnostics() {
+    std::string diagnostics;
     SQLCHAR state[6];
     for (SQLSMALLINT i = 1; SQL_SUCCEEDED(
              SQLGetDiagRec(SQL_HANDLE_STMT, GetStatement(), i, state, nullptr, nullptr, 0, nullptr));
@@ -74,16 +74,16 @@ class Parameters : public testing::Test {
       SQLINTEGER column = 0;
       SQLGetDiagField(SQL_HANDLE_STMT, GetStatement(), i, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
       SQLGetDiagField(SQL_HANDLE_STMT, GetStatement(), i, SQL_DIAG_COLUMN_NUMBER, &column, 0, nullptr);
-      places += (i > 1 ? ", " : "") + std::string(reinterpret_cast<char*>(state)) + " " +
-                std::to_string(row) + "/" + std::to_string(column);
+      diagnostics += (i > 1 ? ", " : "") + std::string(reinterpret_cast<char*>(state)) + " " +
+                     std::to_string(row) + "/" + std::to_string(column);
     }
-    return places;
+    return diagnostics;
   }
 
   Application m_application{"DRIVER=TestDriver"};
 };
 
-TEST_F(Parameters, AreTakenBeforeAndAfterPreparing) {
+TEST_F(Parameters, CanBeBoundBeforeAndAfterPreparing) {
   SQLINTEGER number = -42;
   char text[] = "Gr\u00fc\u00dfe";
   SQLLEN length = SQL_NTS;
@@ -104,7 +104,7 @@ TEST_F(Parameters, AreTakenBeforeAndAfterPreparing) {
         EXPECT_EQ(count, 2);
         if (!bindsFirst) bind();
         for (int i = 0; i < 2; ++i) {
-          EXPECT_EQ(Answer(SQLExecute(GetStatement())), "OK") << GetPlaces();
+          EXPECT_EQ(Outcome(SQLExecute(GetStatement())), "OK") << GetDiagnostics();
           EXPECT_EQ(Read(), "-42 Gr\u00fc\u00dfe");
         }
       }
@@ -117,7 +117,7 @@ TEST_F(Parameters, AreDescribed) {
   SQLULEN size;
   const auto describe = [&](SQLUSMALLINT number) {
     const SQLRETURN result = SQLDescribeParam(GetStatement(), number, &type, &size, &digits, &nullable);
-    if (result != SQL_SUCCESS) return Answer(result);
+    if (result != SQL_SUCCESS) return Outcome(result);
     return std::to_string(type) + ":" + std::to_string(size) + ":" + std::to_string(digits);
   };
   ASSERT_EQ(SQLPrepare(GetStatement(), ToSql("? ? ? ? describe 4 3p10s2 12l20 93p3;"), SQL_NTS), SQL_SUCCESS);
@@ -126,7 +126,7 @@ TEST_F(Parameters, AreDescribed) {
   EXPECT_EQ(describe(3), "12:20:0");
   EXPECT_EQ(describe(4), "93:23:3");
   EXPECT_EQ(describe(5), "07009");
-  // What the application says later holds.
+  // A later binding takes precedence over the data source's description.
   char text[] = "1.5";
   EXPECT_EQ(Bind(1, SQL_C_CHAR, SQL_NUMERIC, 5, text, nullptr, 0, SQL_PARAM_INPUT, 1), SQL_SUCCESS);
   EXPECT_EQ(describe(1), "2:5:1");
@@ -139,7 +139,7 @@ struct Row {
   SQLLEN textLength;
 };
 
-TEST_F(Parameters, ComeInArrays) {
+TEST_F(Parameters, CanBeBoundAsArrays) {
   for (const SQLULEN size : {1, 3, 1000}) {
     for (const bool isByRow : {false, true}) {
       SCOPED_TRACE(testing::Message() << size << (isByRow ? " by row" : " by column"));
@@ -183,7 +183,7 @@ TEST_F(Parameters, ComeInArrays) {
         Bind(1, SQL_C_DEFAULT, SQL_INTEGER, 0, numbers.data(), numberLengths.data());
         Bind(2, SQL_C_DEFAULT, SQL_VARCHAR, 7, texts.data(), textLengths.data(), 6);
       }
-      ASSERT_EQ(Execute("? ?"), "OK") << GetPlaces();
+      ASSERT_EQ(Execute("? ?"), "OK") << GetDiagnostics();
       EXPECT_EQ(Read(), expected);
       EXPECT_EQ(processed, size);
       for (SQLULEN i = 0; i < size; ++i)
@@ -192,33 +192,41 @@ TEST_F(Parameters, ComeInArrays) {
   }
 }
 
-// The second of five sets is left out, and one of the others fails: because of its value, in the data source,
-// or so that the data source gives up.
-TEST_F(Parameters, TellWhichSetHasFailed) {
+// The second of five sets is ignored. Other sets fail in one of three ways: a value can't be converted, the
+// data source rejects the set, or the data source stops executing.
+TEST_F(Parameters, ReportWhichSetFailed) {
+  constexpr SQLUSMALLINT kOk = SQL_PARAM_SUCCESS, kInfo = SQL_PARAM_SUCCESS_WITH_INFO,
+                         kError = SQL_PARAM_ERROR, kUnused = SQL_PARAM_UNUSED;
   const struct {
-    const char* sql;  // the data source doesn't see the second set
-    int badValue;     // index
-    const char *answer, *places, *rows;
+    const char* sql;  // The set numbers in it don't count the ignored set.
+    int badValue;     // the index of the invalid value, or -1
+    const char *outcome, *diagnostics, *rows;
     std::array<SQLUSMALLINT, 5> status;
     SQLULEN processed;
   } cases[] = {
-      {"?", -1, "OK", "", "0, 2, 3, 4", {0, 7, 0, 0, 0}, 5},
-      {"?", 0, "22018", "22018 1/1", "", {5, 7, 7, 7, 7}, 1},
-      {"?", 2, "22018", "22018 3/1", "", {0, 7, 5, 7, 7}, 3},
-      {"?", 4, "22018", "22018 5/1", "", {0, 7, 0, 0, 5}, 5},
-      {"? fail=1;", -1, "info", "23000 1/1", "0, 2, 3, 4", {5, 7, 0, 0, 0}, 5},
-      {"? fail=2; warn=3;", -1, "info", "23000 3/1, 01000 4/1", "0, 2, 3, 4", {0, 7, 5, 6, 0}, 5},
-      {"? fail=4;", -1, "info", "23000 5/1", "0, 2, 3, 4", {0, 7, 0, 0, 5}, 5},
-      {"? stop=2;", -1, "23000", "23000 3/1", "", {0, 7, 7, 7, 7}, 1},
+      {"?", -1, "OK", "", "0, 2, 3, 4", {kOk, kUnused, kOk, kOk, kOk}, 5},
+      {"?", 0, "22018", "22018 1/1", "", {kError, kUnused, kUnused, kUnused, kUnused}, 1},
+      {"?", 2, "22018", "22018 3/1", "", {kOk, kUnused, kError, kUnused, kUnused}, 3},
+      {"?", 4, "22018", "22018 5/1", "", {kOk, kUnused, kOk, kOk, kError}, 5},
+      {"? fail=1;", -1, "info", "23000 1/1", "0, 2, 3, 4", {kError, kUnused, kOk, kOk, kOk}, 5},
+      {"? fail=2; warn=3;",
+       -1,
+       "info",
+       "23000 3/1, 01000 4/1",
+       "0, 2, 3, 4",
+       {kOk, kUnused, kError, kInfo, kOk},
+       5},
+      {"? fail=4;", -1, "info", "23000 5/1", "0, 2, 3, 4", {kOk, kUnused, kOk, kOk, kError}, 5},
+      {"? stop=2;", -1, "23000", "23000 3/1", "", {kOk, kUnused, kUnused, kUnused, kUnused}, 1},
       {"? fail=1; fail=2; fail=3; fail=4;",
        -1,
        "23000",
        "23000 1/1, 23000 3/1, 23000 4/1, 23000 5/1",
        "",
-       {5, 7, 5, 5, 5},
+       {kError, kUnused, kError, kError, kError},
        5},
   };
-  std::array<SQLUSMALLINT, 5> operations{0, SQL_PARAM_IGNORE}, status;
+  std::array<SQLUSMALLINT, 5> operations{SQL_PARAM_PROCEED, SQL_PARAM_IGNORE}, status;
   SQLULEN processed;
   char values[5][2] = {};
   Set(SQL_ATTR_PARAMSET_SIZE, 5);
@@ -231,8 +239,8 @@ TEST_F(Parameters, TellWhichSetHasFailed) {
       status.fill(77);
       Set(SQL_ATTR_PARAM_STATUS_PTR, hasStatus ? status.data() : nullptr);
       Set(SQL_ATTR_PARAMS_PROCESSED_PTR, hasStatus ? &processed : nullptr);
-      EXPECT_EQ(Execute(test.sql), test.answer);
-      EXPECT_EQ(GetPlaces(), test.places);
+      EXPECT_EQ(Execute(test.sql), test.outcome);
+      EXPECT_EQ(GetDiagnostics(), test.diagnostics);
       EXPECT_EQ(Read(), test.rows);
       if (!hasStatus) continue;
       EXPECT_EQ(status, test.status);
@@ -241,37 +249,37 @@ TEST_F(Parameters, TellWhichSetHasFailed) {
   }
 }
 
-// The text of a message counts as the application does, too.
+// The row number in a message counts ignored sets too, as the application does.
 TEST_F(Parameters, NameTheSetInMessages) {
   SQLBIGINT values[3] = {1, 2, SQLBIGINT{1} << 40};
   SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
   Set(SQL_ATTR_PARAMSET_SIZE, 3);
   Set(SQL_ATTR_PARAM_OPERATION_PTR, operations);
   Bind(1, SQL_C_SBIGINT, SQL_INTEGER, 0, values, nullptr);
-  const auto expectPlace = [&](const std::string& column) {
-    EXPECT_EQ(GetPlaces(), "22003 3/" + column);
+  const auto expectPosition = [&](const std::string& column) {
+    EXPECT_EQ(GetDiagnostics(), "22003 3/" + column);
     EXPECT_NE(m_application.GetError().find("column " + column + " of row 3"), std::string::npos)
         << m_application.GetError();
   };
   EXPECT_EQ(Execute("?"), "22003");
-  expectPlace("1");
+  expectPosition("1");
 
   SQLLEN lengths[3] = {0, 0, SQL_DATA_AT_EXEC};
   SQLPOINTER token;
   Bind(1, SQL_C_SBIGINT, SQL_INTEGER, 0, values, lengths);
-  EXPECT_EQ(Execute("?"), "data");
-  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
-  EXPECT_EQ(Answer(SQLPutData(GetStatement(), &values[2], 0)), "22003");
-  expectPlace("1");
+  EXPECT_EQ(Execute("?"), "need data");
+  EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
+  EXPECT_EQ(Outcome(SQLPutData(GetStatement(), &values[2], 0)), "22003");
+  expectPosition("1");
 
   SQLINTEGER numbers[3] = {1, 2, 1000};
   Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, numbers, nullptr);
   Bind(2, SQL_C_STINYINT, SQL_INTEGER, 0, values, nullptr, 0, SQL_PARAM_OUTPUT);
   EXPECT_EQ(Execute("? ?"), "info");
-  expectPlace("2");
+  expectPosition("2");
 }
 
-TEST_F(Parameters, MayComeBack) {
+TEST_F(Parameters, ReturnOutputValues) {
   for (const char* sql : {"? ? ?", "? ? ? late", "? ? ? late count"}) {
     SCOPED_TRACE(sql);
     char input[2][8] = {"first", "second"}, both[2][8] = {"one", "two"}, output[2][5] = {};
@@ -286,9 +294,9 @@ TEST_F(Parameters, MayComeBack) {
     EXPECT_EQ(Execute(sql), isLate ? "OK" : "info");
     if (isLate) {
       EXPECT_STREQ(output[0], "");
-      EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), "none");
+      EXPECT_EQ(Outcome(SQLMoreResults(GetStatement())), "no data");
     } else {
-      EXPECT_EQ(GetPlaces(), "01004 1/3, 01004 2/3");
+      EXPECT_EQ(GetDiagnostics(), "01004 1/3, 01004 2/3");
     }
     EXPECT_STREQ(output[0], "firs");
     EXPECT_STREQ(output[1], "seco");
@@ -301,16 +309,16 @@ TEST_F(Parameters, MayComeBack) {
 }
 
 // The third of three sets ends the execution.
-TEST_F(Parameters, OfEarlierSetsComeBackAfterAFailure) {
+TEST_F(Parameters, ReturnTheOutputOfEarlierSetsAfterAFailure) {
   const struct {
     const char* sql;
     SQLLEN thirdLength;
-    const char* places;
+    const char* diagnostics;
     SQLUSMALLINT thirdStatus;
   } cases[] = {{"? ?", 2, "22018 3/1", SQL_PARAM_ERROR},
                {"? ? strict", SQL_DEFAULT_PARAM, "07S01 3/1", SQL_PARAM_ERROR},
                {"? ? stop=3;", 1, "23000 3/1", SQL_PARAM_UNUSED}};
-  for (const auto& [sql, thirdLength, places, thirdStatus] : cases) {
+  for (const auto& [sql, thirdLength, diagnostics, thirdStatus] : cases) {
     SCOPED_TRACE(sql);
     char inputs[3][3] = {"1", "2", "3x"};
     SQLLEN inputLengths[3] = {1, 1, thirdLength};
@@ -322,14 +330,14 @@ TEST_F(Parameters, OfEarlierSetsComeBackAfterAFailure) {
     Bind(1, SQL_C_CHAR, SQL_INTEGER, 0, inputs, inputLengths, 3);
     Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, outputs.data(), outputLengths.data(), 0, SQL_PARAM_OUTPUT);
     EXPECT_EQ(m_application.Execute(sql), SQL_ERROR);
-    EXPECT_EQ(GetPlaces(), places);
+    EXPECT_EQ(GetDiagnostics(), diagnostics);
     EXPECT_EQ(status, (std::array<SQLUSMALLINT, 3>{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, thirdStatus}));
     EXPECT_EQ(outputs, (std::array<SQLINTEGER, 3>{1, 2, 77}));
     EXPECT_EQ(outputLengths, (std::array<SQLLEN, 3>{4, 4, 77}));
   }
 }
 
-TEST_F(Parameters, ThatComeBackLateStayWithinTheCurrentArrays) {
+TEST_F(Parameters, WithLateOutputStayWithinTheCurrentArrays) {
   SQLINTEGER inputs[3] = {1, 2, 3}, oldOutputs[3];
   SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
   for (SQLUSMALLINT* const operationArray : {static_cast<SQLUSMALLINT*>(nullptr), operations}) {
@@ -344,7 +352,7 @@ TEST_F(Parameters, ThatComeBackLateStayWithinTheCurrentArrays) {
     Set(SQL_ATTR_PARAMSET_SIZE, 2);
     Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());
     Bind(2, SQL_C_SLONG, SQL_INTEGER, 0, outputs.data(), nullptr, 0, SQL_PARAM_OUTPUT);
-    EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), "none");
+    EXPECT_EQ(Outcome(SQLMoreResults(GetStatement())), "no data");
     EXPECT_EQ(outputs, (std::array<SQLINTEGER, 3>{1, operationArray ? 77 : 2, 77}));
     EXPECT_EQ(status[0], SQL_PARAM_SUCCESS);
     EXPECT_EQ(status[2], 77);
@@ -358,11 +366,11 @@ TEST_F(Parameters, ThatFailLateFailTheCall) {
     SQLSMALLINT direction;
     SQLULEN sets;
     const char *execution, *moreResults;
-  } cases[] = {{"? late", SQL_PARAM_OUTPUT, 1, "none", "none"},
-               {"? late fail=1;", SQL_PARAM_OUTPUT, 1, "23000", "none"},
-               {"? late fail=1;", SQL_PARAM_OUTPUT, 2, "info", "none"},
-               {"? late count fail=1;", SQL_PARAM_INPUT, 1, "23000", "none"},
-               {"? late fail=1;", SQL_PARAM_INPUT, 1, "OK", "23000"}};  // with a result set
+  } cases[] = {{"? late", SQL_PARAM_OUTPUT, 1, "no data", "no data"},
+               {"? late fail=1;", SQL_PARAM_OUTPUT, 1, "23000", "no data"},
+               {"? late fail=1;", SQL_PARAM_OUTPUT, 2, "info", "no data"},
+               {"? late count fail=1;", SQL_PARAM_INPUT, 1, "23000", "no data"},
+               {"? late fail=1;", SQL_PARAM_INPUT, 1, "OK", "23000"}};  // This case has a result set.
   SQLINTEGER values[2] = {};
   SQLLEN lengths[2] = {};
   for (const auto& [sql, direction, sets, execution, moreResults] : cases) {
@@ -370,8 +378,8 @@ TEST_F(Parameters, ThatFailLateFailTheCall) {
     Set(SQL_ATTR_PARAMSET_SIZE, sets);
     Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, values, lengths, 0, direction);
     EXPECT_EQ(Execute(sql), execution);
-    EXPECT_EQ(Answer(SQLMoreResults(GetStatement())), moreResults);
-    EXPECT_TRUE(execution == "OK"s || GetPlaces().empty()) << "The outcome was reported twice.";
+    EXPECT_EQ(Outcome(SQLMoreResults(GetStatement())), moreResults);
+    EXPECT_TRUE(execution == "OK"s || GetDiagnostics().empty()) << "The outcome was reported twice.";
     SQLFreeStmt(GetStatement(), SQL_CLOSE);
   }
 }
@@ -388,17 +396,17 @@ TEST_F(Parameters, WithAWarningMarkTheirSet) {
   EXPECT_EQ(Execute("? stop=2;"), "23000");
   EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS, SQL_PARAM_UNUSED}));
   EXPECT_EQ(Execute("? count"), "info");
-  EXPECT_EQ(GetPlaces(), "01S07 2/1");
+  EXPECT_EQ(GetDiagnostics(), "01S07 2/1");
   EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS_WITH_INFO}));
 
   lengths[0] = SQL_DATA_AT_EXEC;
   values[1] = 0;
   double sent = 0.5;
   SQLPOINTER token;
-  EXPECT_EQ(Execute("? count"), "data");
-  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
-  EXPECT_EQ(Answer(SQLPutData(GetStatement(), &sent, 0)), "info");
-  EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "OK");
+  EXPECT_EQ(Execute("? count"), "need data");
+  EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
+  EXPECT_EQ(Outcome(SQLPutData(GetStatement(), &sent, 0)), "info");
+  EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "OK");
   EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS_WITH_INFO, SQL_PARAM_SUCCESS}));
 }
 
@@ -421,8 +429,8 @@ TEST_F(Parameters, AreDescribedByVerboseTypeAndThenCode) {
   }
 }
 
-// What the values of each C type can become; SQL_C_DEFAULT is one that always fits.
-TEST(ParameterTypes, BindAsTheyConvert) {
+// Lists the SQL types to which each C type converts. SQL_C_DEFAULT is compatible with every SQL type.
+TEST(ParameterTypes, CanBeBoundOnlyIfTheyConvert) {
   using Types = std::vector<SQLSMALLINT>;
   const Types text = {SQL_CHAR, SQL_VARCHAR, SQL_LONGVARCHAR, SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR},
               bytes = {SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY},
@@ -479,8 +487,8 @@ TEST(ParameterTypes, BindAsTheyConvert) {
         for (const SQLSMALLINT sqlType : all) {
           const SQLRETURN result = SQLBindParameter(application.statement, 1, SQL_PARAM_INPUT, cType, sqlType,
                                                     5, 0, buffer, sizeof buffer, nullptr);
-          const std::string answer = result == SQL_SUCCESS ? "" : application.GetError().substr(0, 5);
-          EXPECT_EQ(answer, sqlTypes.contains(sqlType) ? "" : "07006") << cType << " to " << sqlType;
+          const std::string state = result == SQL_SUCCESS ? "" : application.GetError().substr(0, 5);
+          EXPECT_EQ(state, sqlTypes.contains(sqlType) ? "" : "07006") << cType << " to " << sqlType;
           ++pairs;
         }
       }
@@ -489,7 +497,7 @@ TEST(ParameterTypes, BindAsTheyConvert) {
   }
 }
 
-TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
+TEST(ParametersOfDrill, MarkersAreRejectedAndUnusedBindingsAreIgnored) {
   Application application;
   SQLHSTMT const statement = application.statement;
   SQLSMALLINT count = 7;
@@ -519,24 +527,24 @@ TEST(ParametersOfDrill, AreRefusedInQueriesAndIgnoredBesideThem) {
   EXPECT_EQ(std::ranges::count(status, SQL_PARAM_SUCCESS), 1000);
 }
 
-// Data at execution
-
-class LongParameters : public Parameters {
+// A fixture for data-at-execution parameters.
+class DataAtExecution : public Parameters {
  protected:
-  // Sends texts in pieces of these sizes, one after the other. `values` are the tokens' meanings.
-  std::string Send(const std::vector<std::string>& values, std::size_t pieceSize) {
+  // Sends every value that the driver requests, in parts of `partSize` bytes. A parameter's token is its
+  // index in `values`.
+  std::string Send(const std::vector<std::string>& values, std::size_t partSize) {
     SQLPOINTER token = nullptr;
     SQLRETURN result;
     while ((result = SQLParamData(GetStatement(), &token)) == SQL_NEED_DATA) {
       const std::string& value = values.at(reinterpret_cast<std::uintptr_t>(token));
       m_order += static_cast<char>('0' + reinterpret_cast<std::uintptr_t>(token));
-      for (std::size_t i = 0; i == 0 || i < value.size(); i += pieceSize) {
-        const std::string piece = value.substr(i, pieceSize);
-        result = SQLPutData(GetStatement(), const_cast<char*>(piece.data()), SQLLEN(piece.size()));
-        if (result != SQL_SUCCESS) return Answer(result);
+      for (std::size_t i = 0; i == 0 || i < value.size(); i += partSize) {
+        const std::string part = value.substr(i, partSize);
+        result = SQLPutData(GetStatement(), const_cast<char*>(part.data()), SQLLEN(part.size()));
+        if (result != SQL_SUCCESS) return Outcome(result);
       }
     }
-    return Answer(result);
+    return Outcome(result);
   }
 
   std::string ReadLong() {
@@ -550,12 +558,12 @@ class LongParameters : public Parameters {
     return text;
   }
 
-  std::string m_order;  // in which the tokens came
+  std::string m_order;  // the tokens, in the order in which the driver requested them
 };
 
 std::string ToUtf16(const std::string& utf8) {
   std::string wide;
-  for (std::size_t i = 0; i < utf8.size();) {  // of characters with one, two or four bytes
+  for (std::size_t i = 0; i < utf8.size();) {  // Three-byte characters are not supported.
     const auto at = [&](std::size_t j) { return static_cast<unsigned char>(utf8[i + j]); };
     const auto add = [&](unsigned unit) { wide += {char(unit & 0xFF), char(unit >> 8)}; };
     if (at(0) < 0x80) {
@@ -575,7 +583,7 @@ std::string ToUtf16(const std::string& utf8) {
   return wide;
 }
 
-TEST_F(LongParameters, ArriveWhole) {
+TEST_F(DataAtExecution, LongValuesArriveComplete) {
   std::string text, digits;
   while (text.size() < 10'000'000) text += "plain, Gr\u00fc\u00dfe, \U0001F30D; ";
   for (int i = 0; digits.size() < 2'000'000; ++i) digits += "0123456789ABCDEF"[i * 7 % 16];
@@ -594,18 +602,18 @@ TEST_F(LongParameters, ArriveWhole) {
   SQLLEN length = SQL_DATA_AT_EXEC;
   for (const char* sql : {"?", "? streaming"}) {
     for (const auto& test : cases) {
-      for (const std::size_t pieceSize : {std::size_t{9'973}, std::size_t{1'000'001}, test.sent.size()}) {
-        SCOPED_TRACE(testing::Message() << sql << test.cType << " to " << test.sqlType << ", " << pieceSize);
+      for (const std::size_t partSize : {std::size_t{9'973}, std::size_t{1'000'001}, test.sent.size()}) {
+        SCOPED_TRACE(testing::Message() << sql << test.cType << " to " << test.sqlType << ", " << partSize);
         ASSERT_EQ(Bind(1, test.cType, test.sqlType, 0, nullptr, &length), SQL_SUCCESS);
-        ASSERT_EQ(Execute(sql), "data");
-        ASSERT_EQ(Send({test.sent}, pieceSize), "OK") << GetPlaces();
+        ASSERT_EQ(Execute(sql), "need data");
+        ASSERT_EQ(Send({test.sent}, partSize), "OK") << GetDiagnostics();
         EXPECT_TRUE(ReadLong() == test.expected);
       }
     }
   }
 }
 
-TEST_F(LongParameters, OfSeveralSetsComeInOrder) {
+TEST_F(DataAtExecution, ValuesOfSeveralSetsAreRequestedInOrder) {
   const auto token = [](std::uintptr_t value) { return reinterpret_cast<void*>(value); };
   const std::vector<std::string> values = {"zero", "one", "two"};
   SQLINTEGER numbers[3] = {7, 8, 9};
@@ -621,19 +629,19 @@ TEST_F(LongParameters, OfSeveralSetsComeInOrder) {
   Bind(3, SQL_C_CHAR, SQL_VARCHAR, 4, token(2), second, 10);
   for (const bool isStreaming : {false, true}) {
     m_order.clear();
-    EXPECT_EQ(Execute(isStreaming ? "? ? ? streaming" : "? ? ?"), "data");
-    EXPECT_EQ(Send(values, 2), "OK") << GetPlaces();
+    EXPECT_EQ(Execute(isStreaming ? "? ? ? streaming" : "? ? ?"), "need data");
+    EXPECT_EQ(Send(values, 2), "OK") << GetDiagnostics();
     EXPECT_EQ(m_order, isStreaming ? "21221" : "12212");
     EXPECT_EQ(Read(), "one 7 two, NULL 8 two, one 9 two");
     EXPECT_EQ(processed, 3u);
   }
 }
 
-// Some values are converted at once, text when it is whole.
-TEST_F(LongParameters, TellWhichSetHasFailed) {
+// Depending on the type, the error comes from SQLPutData or from the SQLParamData call that ends the value.
+TEST_F(DataAtExecution, ReportsWhichSetFailed) {
   std::array<SQLLEN, 4> lengths;
   lengths.fill(SQL_DATA_AT_EXEC);
-  std::array<SQLUSMALLINT, 4> operations{0, SQL_PARAM_IGNORE}, status;
+  std::array<SQLUSMALLINT, 4> operations{SQL_PARAM_PROCEED, SQL_PARAM_IGNORE}, status;
   SQLULEN processed = 0;
   Set(SQL_ATTR_PARAMSET_SIZE, 4);
   Set(SQL_ATTR_PARAM_OPERATION_PTR, operations.data());
@@ -643,49 +651,50 @@ TEST_F(LongParameters, TellWhichSetHasFailed) {
     SCOPED_TRACE(type);
     status.fill(77);
     Bind(1, SQL_C_CHAR, type, 10, nullptr, lengths.data());
-    EXPECT_EQ(Execute("?"), "data");
+    EXPECT_EQ(Execute("?"), "need data");
     SQLPOINTER token;
-    EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
-    EXPECT_EQ(Answer(SQLPutData(GetStatement(), const_cast<char*>("12"), 2)), "OK");
-    EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+    EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
+    EXPECT_EQ(Outcome(SQLPutData(GetStatement(), const_cast<char*>("12"), 2)), "OK");
+    EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
     SQLRETURN result = SQLPutData(GetStatement(), const_cast<char*>("xy"), 2);
     if (result == SQL_SUCCESS) result = SQLParamData(GetStatement(), &token);
-    EXPECT_EQ(Answer(result), "22018");
-    EXPECT_EQ(GetPlaces(), "22018 3/1");
-    EXPECT_EQ(status, (std::array<SQLUSMALLINT, 4>{7, 7, 5, 7}));
+    EXPECT_EQ(Outcome(result), "22018");
+    EXPECT_EQ(GetDiagnostics(), "22018 3/1");
+    EXPECT_EQ(status, (std::array<SQLUSMALLINT, 4>{SQL_PARAM_UNUSED, SQL_PARAM_UNUSED, SQL_PARAM_ERROR,
+                                                   SQL_PARAM_UNUSED}));
     EXPECT_EQ(processed, 3u);
   }
 }
 
-TEST_F(LongParameters, AreJudgedAsWholeValuesAre) {
+TEST_F(DataAtExecution, ValuesAreValidatedLikeBoundValues) {
   const auto repeat = [](const std::string& bytes, int count) {
     std::string all;
     while (count-- > 0) all += bytes;
     return all;
   };
   const struct {
-    SQLSMALLINT cType, sqlType;  // of length 1; the wide type is UTF-16
+    SQLSMALLINT cType, sqlType;  // The column size is 1. SQL_WVARCHAR is UTF-16.
     std::string value;
-    const char* places;
+    const char* diagnostics;
   } cases[] = {{SQL_C_CHAR, SQL_VARCHAR, "\U0001F30D", ""},
                {SQL_C_BINARY, SQL_WVARCHAR, ToUtf16("\U0001F30D"), ""},
                {SQL_C_BINARY, SQL_WVARCHAR, "abcd", "22001 1/1"},
                {SQL_C_CHAR, SQL_VARCHAR, "a" + repeat("\x80", 100), "22001 1/1"},
                {SQL_C_WCHAR, SQL_WVARCHAR, ToUtf16("a") + repeat("\x01\xDC", 100), "22001 1/1"},
                {SQL_C_CHAR, SQL_WVARCHAR, "\xFF", "HY000 1/1"}};
-  for (const auto& [cType, sqlType, value, places] : cases) {
-    for (const std::size_t partSize : {0, 1, 3, 1000}) {  // 0 binds the value instead
+  for (const auto& [cType, sqlType, value, diagnostics] : cases) {
+    for (const std::size_t partSize : {0, 1, 3, 1000}) {  // With 0, the value is bound instead.
       SCOPED_TRACE(testing::Message() << cType << " to " << sqlType << ", " << value.size()
                                       << " bytes in parts of " << partSize);
       SQLLEN length = partSize == 0 ? SQLLEN(value.size()) : SQL_DATA_AT_EXEC;
       Bind(1, cType, sqlType, 1, partSize == 0 ? ToSql(value) : nullptr, &length);
-      if (Execute("? count") == "data") Send({value}, partSize);
-      EXPECT_EQ(GetPlaces(), places);
+      if (Execute("? count") == "need data") Send({value}, partSize);
+      EXPECT_EQ(GetDiagnostics(), diagnostics);
     }
   }
 }
 
-TEST_F(LongParameters, CanBeGivenUpAtEveryStep) {
+TEST_F(DataAtExecution, CanBeAbandonedAtEveryStep) {
   SQLLEN length = SQL_DATA_AT_EXEC;
   SQLPOINTER token;
   char text[] = "old";
@@ -694,24 +703,24 @@ TEST_F(LongParameters, CanBeGivenUpAtEveryStep) {
     for (const bool isPrepared : {true, false}) {
       for (int step = 0; step < 5; ++step) {
         SCOPED_TRACE(testing::Message() << sql << isPrepared << step);
-        const auto execute = [&] { return isPrepared ? Answer(SQLExecute(GetStatement())) : Execute(sql); };
+        const auto execute = [&] { return isPrepared ? Outcome(SQLExecute(GetStatement())) : Execute(sql); };
         if (isPrepared) {
           ASSERT_EQ(SQLPrepare(GetStatement(), ToSql(sql), SQL_NTS), SQL_SUCCESS);
         }
-        EXPECT_EQ(execute(), "data");
+        EXPECT_EQ(execute(), "need data");
         if (step > 0) {
-          EXPECT_EQ(Answer(SQLParamData(GetStatement(), &token)), "data");
+          EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
         }
         for (int i = 1; i < std::min(step, 4); ++i)
-          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, i == 1 ? 3 : 1)), "OK") << i;
+          EXPECT_EQ(Outcome(SQLPutData(GetStatement(), text, i == 1 ? 3 : 1)), "OK") << i;
         if (step < 4) {
-          EXPECT_EQ(Answer(SQLCancel(GetStatement())), "OK");
+          EXPECT_EQ(Outcome(SQLCancel(GetStatement())), "OK");
         } else {
-          EXPECT_EQ(Answer(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)),
+          EXPECT_EQ(Outcome(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)),
                     "22001");
         }
-        EXPECT_EQ(execute(), "data") << GetPlaces();
-        EXPECT_EQ(Send({"new"}, 1), "OK") << GetPlaces();
+        EXPECT_EQ(execute(), "need data") << GetDiagnostics();
+        EXPECT_EQ(Send({"new"}, 1), "OK") << GetDiagnostics();
         EXPECT_EQ(Read(), "new");
       }
     }

@@ -20,7 +20,7 @@ sub test_embedded {
   is($count->($connection->primary_key_info(@table)), 0, 'primary keys');
   is($count->($connection->foreign_key_info(@table, undef, undef, undef)), 0, 'foreign keys');
   is($count->($connection->statistics_info(@table, 1, 1)), 0, 'statistics');
-  is(@{$connection->type_info_all}, 1 + 34, 'types, behind the names of their columns');
+  is(@{$connection->type_info_all}, 1 + 34, 'a header and 34 types');
 }
 
 sub test_real_server {

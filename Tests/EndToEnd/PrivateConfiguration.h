@@ -12,16 +12,16 @@
 
 namespace Kovra {
 
-// Whether the data source "Drill Sample" is a real Drill server.
+// Returns whether the DSN "Drill Sample" points to a real Drill server.
 inline bool IsRealServer() { return std::getenv("OVER_NETWORK") && std::getenv("DRILL_SERVER"); }
 
-// An ODBC configuration with the drivers of this build and the data source "Drill Sample", which gets a copy
-// of the sample data and two empty schemas: "work" for all, and "shop" for the tests of the catalog. There is
-// one for the whole program, from before its first call: the driver manager reads the files once and keeps
-// what it read for some 20 seconds.
+// An ODBC configuration with this build's drivers and the DSN "Drill Sample". The DSN has a copy of the
+// sample data and two empty schemas: "shop" for the catalog tests and "work" for all others. The program has
+// one instance, created before main, because the driver manager caches the files for about 20 seconds.
 //
-// With OVER_NETWORK in the environment a Drill server answers instead of the embedded databases: that of the
-// tests, with the same data, or the one that DRILL_SERVER names as "host:port", with whatever it has.
+// If the environment variable OVER_NETWORK is set, the DSN points to a server instead of the embedded
+// databases. That is the real server at DRILL_SERVER ("host:port") if this variable is set, and otherwise the
+// server double with the same sample data.
 class PrivateConfiguration {
  public:
   PrivateConfiguration() {
@@ -33,7 +33,7 @@ class PrivateConfiguration {
     setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
     setenv("ODBCINI", PROJECT_FOLDER "/Resources/odbc.ini", 1);
     setenv("DRILL_CLIENT_DATA", m_folder.GetPath("data").c_str(), 1);
-    // On a desktop, connecting could open a window and wait for somebody.
+    // Hide the display, so that connecting can't open a dialog and wait for the user.
     setenv("GDK_BACKEND", "x11", 1);
     unsetenv("DISPLAY");
     if (std::getenv("OVER_NETWORK")) UseServer();
@@ -61,7 +61,7 @@ class PrivateConfiguration {
 };
 inline const PrivateConfiguration kConfiguration;
 
-// Tests that need tables of their own, or a server that does what they tell it.
+// A fixture for tests that need the sample data or simulated faults. They are skipped on a real server.
 class SampleData : public testing::Test {
  protected:
   void SetUp() override {

@@ -11,14 +11,14 @@ TEST_DRIVER = os.environ["TEST_DRIVER"]
 
 class Embedded(unittest.TestCase):
     def test_every_type(self):
-        # pyodbc knows no intervals.
+        # pyodbc doesn't support interval types.
         connection = pyodbc.connect("DSN=Drill Sample;CastIntervalToVarchar=1")
         rows = connection.execute("SELECT * FROM sample.types ORDER BY id").fetchall()
         self.assertEqual(
             list(rows[0]),
             [1, True, 1, 2, 3, 4, 1.5, 2.25, decimal.Decimal("12.5"), datetime.date(2024, 2, 29),
              datetime.time(10, 20, 30, 500000), datetime.datetime(2024, 2, 29, 10, 20, 30, 500000),
-             rows[0].a_time_tz, rows[0].a_timestamp_tz,  # shown in local time
+             rows[0].a_time_tz, rows[0].a_timestamp_tz,  # These depend on the local time zone.
              "1-2", "3 10:20:30.500", "1-2-3 10:20:30.500", "plain text", "Grüße, 世界 🌍", b"\x00\x01\x7f\x80\xff"])
         self.assertIs(type(rows[0].a_boolean), bool)
         self.assertIs(type(rows[0].a_decimal), decimal.Decimal)
@@ -30,14 +30,14 @@ class Embedded(unittest.TestCase):
         self.assertEqual([row.table_name for row in cursor.tables(schema="cp")], ["employee.json"])
         self.assertEqual(len(cursor.columns("employee.json").fetchall()), 11)
         self.assertEqual(len(cursor.getTypeInfo().fetchall()), 34)
-        # Drill knows nothing of these.
+        # Drill has no keys, indexes or procedures.
         for rows in (cursor.primaryKeys("types"), cursor.foreignKeys("types"), cursor.statistics("types"),
                      cursor.rowIdColumns("types"), cursor.rowVerColumns("types"), cursor.procedures(),
                      cursor.procedureColumns()):
             self.assertEqual(rows.fetchall(), [])
 
     def test_parameters(self):
-        # pyodbc sends fractions of a second only where SQLGetTypeInfo names them, and this data source has none.
+        # pyodbc sends fractional seconds only if SQLGetTypeInfo reports them, which the test driver doesn't.
         rows = [(42, 1.5, decimal.Decimal("12.50"), "Grüße, 世界 🌍", b"\x00\xff", datetime.date(2024, 2, 29),
                  datetime.datetime(2024, 2, 29, 10, 20, 30)),
                 (-2**63, -1e300, decimal.Decimal("-0.001"), "", b"", datetime.date(1, 1, 1),
@@ -46,7 +46,7 @@ class Embedded(unittest.TestCase):
         cursor = pyodbc.connect(DRIVER=TEST_DRIVER).cursor()
         for row in rows:
             self.assertEqual(tuple(cursor.execute("SELECT ?, ?, ?, ?, ?, ?, ?", row).fetchone()), row)
-        # This way wants to know the types first.
+        # With fast_executemany, pyodbc calls SQLDescribeParam, so the statement has to describe its parameters.
         cursor.fast_executemany = True
         cursor.executemany("SELECT ?, ?, ?, ?, ?, ?, ? describe -5 8 3p10s3 -9l50 -3l10 91 93;", rows)
         self.assertEqual([tuple(row) for row in cursor.execute("again").fetchall()], rows)
@@ -55,7 +55,7 @@ class Embedded(unittest.TestCase):
         with self.assertRaisesRegex(pyodbc.Error, "0 parameter markers|Drill takes no parameters"):
             pyodbc.connect("DSN=Drill Sample").execute("SELECT ?", 1)
 
-    def test_errors_say_why(self):
+    def test_errors_give_the_reason(self):
         with self.assertRaisesRegex(pyodbc.Error, "no such column: nonsense"):
             pyodbc.connect("DSN=Drill Sample").execute("SELECT nonsense")
 
@@ -86,7 +86,7 @@ class RealServer(unittest.TestCase):
         self.assertEqual([(row.column_name, row.data_type) for row in self.cursor.columns("python_view")],
                          [("id", pyodbc.SQL_INTEGER), ("name", pyodbc.SQL_VARCHAR)])
 
-    def test_errors_say_why(self):
+    def test_errors_give_the_reason(self):
         with self.assertRaisesRegex(pyodbc.Error, "Object 'nonsense' not found"):
             self.cursor.execute("SELECT * FROM nonsense")
 

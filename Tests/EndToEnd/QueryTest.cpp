@@ -13,9 +13,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Numbers from 1 to `count`, each with a text of as many characters as it has digits. Any Drill server has
-// this table, with more than a thousand rows.
-std::string Numbers(int count) {
+// Returns a query for the numbers from 1 to `count` (at most 3,000), each as an integer and as a string. It
+// uses cp.`employee.json`, which every Drill server has.
+std::string MakeNumbersQuery(int count) {
   std::string ids = "SELECT employee_id FROM cp.`employee.json`";
   ids += " UNION ALL " + ids + " UNION ALL " + ids;
   return "SELECT n, CAST(n AS VARCHAR) AS s FROM (SELECT ROW_NUMBER() OVER (ORDER BY employee_id) AS n FROM "
@@ -23,7 +23,7 @@ std::string Numbers(int count) {
          ids + ") AS ids) AS numbers WHERE n <= " + std::to_string(count);
 }
 
-TEST(Query, FunctionEscapesAndDoublesAreWhatSettingsAskFor) {
+TEST(Query, SettingsControlFunctionEscapesAndDoublePrecision) {
   Application application("DSN=Drill Sample;UseCustomSqlToCConverter=1;AdvancedProperties={ConvertToCast=1}");
   EXPECT_EQ(application.QueryValue("SELECT {fn ABS(-5)}"), "5");
   EXPECT_EQ(application.QueryValue("SELECT {fn CONVERT('3.141592653589793', SQL_DOUBLE)}"),
@@ -53,7 +53,7 @@ TEST_F(SampleData, EveryTypeArrivesAsText) {
   EXPECT_EQ(SQLFetch(application.statement), SQL_NO_DATA);
 }
 
-// Bound column-wise or row-wise, with an offset, in rowsets that divide the result evenly or not.
+// Covers column-wise and row-wise binding with an offset, and both full and partial last rowsets.
 TEST(Query, RowsetsFillBoundArrays) {
   struct Row {
     SQLBIGINT number;
@@ -68,7 +68,7 @@ TEST(Query, RowsetsFillBoundArrays) {
   for (const SQLULEN size : {1, 3, 1000}) {
     for (const bool isRowWise : {false, true}) {
       SCOPED_TRACE(testing::Message() << size << (isRowWise ? " row-wise" : " column-wise"));
-      std::vector<Row> rows(size + 1);  // the offset leaves out the first one
+      std::vector<Row> rows(size + 1);  // The offset skips the first element.
       std::vector<SQLBIGINT> numbers(size + 1);
       std::vector<SQLLEN> numberLengths(size + 1), textLengths(size + 1);
       std::vector<char> texts((size + 1) * 8);
@@ -81,7 +81,7 @@ TEST(Query, RowsetsFillBoundArrays) {
       SQLSetStmtAttr(statement, SQL_ATTR_ROW_BIND_OFFSET_PTR, &offset, 0);
       SQLSetStmtAttr(statement, SQL_ATTR_ROW_STATUS_PTR, status.data(), 0);
       SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
-      ASSERT_EQ(application.Execute(Numbers(kCount)), SQL_SUCCESS) << application.GetError();
+      ASSERT_EQ(application.Execute(MakeNumbersQuery(kCount)), SQL_SUCCESS) << application.GetError();
       if (isRowWise) {
         SQLBindCol(statement, 1, SQL_C_SBIGINT, &rows[0].number, 0, &rows[0].numberLength);
         SQLBindCol(statement, 2, SQL_C_CHAR, rows[0].text, sizeof rows[0].text, &rows[0].textLength);
@@ -111,14 +111,14 @@ TEST(Query, RowsetsFillBoundArrays) {
   }
 }
 
-TEST(Query, ATextReadInPiecesIsWhole) {
+TEST(Query, AStringReadInPartsIsComplete) {
   std::string text;
   for (int i = 0; i < 3000; ++i) text += "aé世🌍"[0] + std::string("é世🌍");
   Application application;
   for (const SQLLEN size : {2, 5, 64, 1000, 100000}) {
     ASSERT_EQ(application.Execute("SELECT '" + text + "', 7 AS n"), SQL_SUCCESS) << application.GetError();
     ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
-    EXPECT_EQ(application.GetText(2), "7");  // in any order
+    EXPECT_EQ(application.GetText(2), "7");  // Columns can be read in any order.
 
     std::string read;
     std::vector<char> buffer(size + 1, '#');
@@ -133,12 +133,12 @@ TEST(Query, ATextReadInPiecesIsWhole) {
       }
     }
     EXPECT_EQ(result, SQL_NO_DATA);
-    EXPECT_TRUE(read == text) << "in pieces of " << size;
+    EXPECT_TRUE(read == text) << "in parts of " << size;
     application.Close();
   }
 }
 
-TEST(Query, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
+TEST(Query, TruncationAtTheColumnLengthIsReportedWithItsPosition) {
   Application application("DSN=Drill Sample;AdvancedProperties={StringColumnLength=2}");
   SQLUSMALLINT status[3];
   char texts[3][10];
@@ -158,7 +158,8 @@ TEST(Query, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
   EXPECT_EQ(row, 2);
   EXPECT_EQ(column, 2);
 
-  // The fetch also warns of unbound columns. From SQLGetData, 01004 would mean that more parts follow.
+  // SQLFetch also warns about unbound columns, because 01004 from SQLGetData would mean that more parts
+  // follow.
   application.Close();
   SQLFreeStmt(application.statement, SQL_UNBIND);
   SQLSetStmtAttr(application.statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(1), 0);
@@ -170,7 +171,7 @@ TEST(Query, AValueCutAtTheLengthOfItsColumnIsReportedWhereItStands) {
   EXPECT_EQ(status[0], SQL_ROW_SUCCESS);
 }
 
-TEST(Query, TellsWhatIsWrongWithAStatement) {
+TEST(Query, ReportsTheErrorOfAnInvalidStatement) {
   Application application;
   ASSERT_EQ(application.Execute("SELECT missing() FROM cp.`employee.json`"), SQL_ERROR);
   EXPECT_EQ(application.GetError().substr(0, 5), "HY000");
@@ -178,9 +179,9 @@ TEST(Query, TellsWhatIsWrongWithAStatement) {
   EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
 }
 
-TEST_F(SampleData, ALostConnectionEndsTheRows) {
+TEST_F(SampleData, ALostConnectionFailsTheFetch) {
   Application lost("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=10;failAfterBatches=2}");
-  ASSERT_EQ(lost.Execute(Numbers(1000)), SQL_SUCCESS) << lost.GetError();
+  ASSERT_EQ(lost.Execute(MakeNumbersQuery(1000)), SQL_SUCCESS) << lost.GetError();
   int rows = 0;
   while (SQLFetch(lost.statement) == SQL_SUCCESS) ++rows;
   EXPECT_EQ(rows, 20);
@@ -190,7 +191,7 @@ TEST_F(SampleData, ALostConnectionEndsTheRows) {
 TEST(Query, APreparedStatementCanBeDescribedAndExecutedAgain) {
   Application application;
   SQLHSTMT statement = application.statement;
-  ASSERT_EQ(SQLPrepare(statement, ToSql(Numbers(100) + " -- and a comment"), SQL_NTS), SQL_SUCCESS)
+  ASSERT_EQ(SQLPrepare(statement, ToSql(MakeNumbersQuery(100) + " -- and a comment"), SQL_NTS), SQL_SUCCESS)
       << application.GetError();
   for (const int rowsToRead : {100, 3, 0, 100}) {
     SQLSMALLINT columns = 0, type = 0;
@@ -223,7 +224,7 @@ TEST(Query, AnEmptyResultHasColumnsAndNoRows) {
 }
 
 // A second CREATE TABLE would fail, because the table exists.
-TEST(Query, AChangeHappensOnce) {
+TEST(Query, AStatementWithSideEffectsRunsOnce) {
   Application application;
   for (const bool isPrepared : {true, false}) {
     const std::string table = std::string(IsRealServer() ? "dfs.tmp" : "work") + ".created_once",
@@ -232,7 +233,7 @@ TEST(Query, AChangeHappensOnce) {
       ASSERT_EQ(SQLPrepare(application.statement, ToSql(sql), SQL_NTS), SQL_SUCCESS)
           << application.GetError();
       SQLSMALLINT columns = 0;
-      SQLNumResultCols(application.statement, &columns);  // some drivers run the statement to find out
+      SQLNumResultCols(application.statement, &columns);  // This must not execute the statement.
     }
     ASSERT_TRUE(SQL_SUCCEEDED(isPrepared ? SQLExecute(application.statement) : application.Execute(sql)))
         << application.GetError();
@@ -243,27 +244,27 @@ TEST(Query, AChangeHappensOnce) {
   }
 }
 
-TEST(Query, CanBeCancelledFromAnotherThread) {
+TEST(Query, CanBeCanceledFromAnotherThread) {
   Application application("DSN=Drill Sample;AdvancedProperties={rowsPerBatch=1;delayMs=50}");
   const SQLHSTMT statement = application.statement;
   const std::string count = MakeEndlessQuery("COUNT(*)"), rows = MakeEndlessQuery("a.employee_id");
-  const std::pair<const char*, std::function<SQLRETURN()>> moments[] = {
+  const std::pair<const char*, std::function<SQLRETURN()>> phases[] = {
       {"preparing", [&] { return SQLPrepare(statement, ToSql(count), SQL_NTS); }},
       {"executing", [&] { return application.Execute(count); }},
       {"fetching", [&] { return SQLFetch(statement); }},
   };
-  for (const auto& [moment, call] : moments) {
-    SCOPED_TRACE(moment);
-    if (moment == std::string("fetching")) {
+  for (const auto& [phase, call] : phases) {
+    SCOPED_TRACE(phase);
+    if (phase == std::string("fetching")) {
       ASSERT_EQ(application.Execute(rows), SQL_SUCCESS) << application.GetError();
     }
     // A real server may answer before the request to cancel comes, so both threads repeat their calls.
-    std::jthread canceller([&](std::stop_token stop) {
+    std::jthread canceler([&](std::stop_token stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(20ms)) SQLCancel(statement);
     });
     SQLRETURN result;
     while ((result = call()) == SQL_SUCCESS) continue;
-    canceller = {};
+    canceler = {};
     EXPECT_EQ(result, SQL_ERROR);
     EXPECT_EQ(application.GetError().substr(0, 5), "HY008") << application.GetError();
     SQLFreeStmt(statement, SQL_CLOSE);
@@ -280,7 +281,7 @@ TEST(Query, TwoStatementsShareARowDescriptor) {
   SQLINTEGER first = 0, second = 0;
   for (SQLHSTMT statement : {application.statement, other}) {
     ASSERT_EQ(SQLSetStmtAttr(statement, SQL_ATTR_APP_ROW_DESC, descriptor, 0), SQL_SUCCESS);
-    ASSERT_EQ(SQLExecDirect(statement, ToSql(Numbers(10)), SQL_NTS), SQL_SUCCESS);
+    ASSERT_EQ(SQLExecDirect(statement, ToSql(MakeNumbersQuery(10)), SQL_NTS), SQL_SUCCESS);
   }
   SQLBindCol(application.statement, 1, SQL_C_SLONG, &first, 0, nullptr);
   ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
@@ -293,7 +294,8 @@ TEST(Query, TwoStatementsShareARowDescriptor) {
   EXPECT_EQ(second, 3);
   EXPECT_EQ(first, 1);
   SQLFreeHandle(SQL_HANDLE_DESC, descriptor);
-  ASSERT_EQ(SQLFetch(other), SQL_SUCCESS);  // back to the statement's own, which binds nothing
+  // The statement reverts to its implicit ARD, which has no bindings.
+  ASSERT_EQ(SQLFetch(other), SQL_SUCCESS);
   EXPECT_EQ(second, 3);
   SQLFreeHandle(SQL_HANDLE_STMT, other);
 }
@@ -320,7 +322,7 @@ TEST(Query, ManyThreadsShareConnections) {
         ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &statement), SQL_SUCCESS);
         SQLSetCursorName(statement, ToSql("cursor" + std::to_string(i) + "_" + std::to_string(round)),
                          SQL_NTS);
-        SQLPrepare(statement, ToSql(Numbers(10)), SQL_NTS);
+        SQLPrepare(statement, ToSql(MakeNumbersQuery(10)), SQL_NTS);
         SQLExecute(statement);
         while (SQLFetch(statement) == SQL_SUCCESS) ++rows;  // ends early when another thread commits
         SQLEndTran(SQL_HANDLE_DBC, application.connection, round % 2 ? SQL_COMMIT : SQL_ROLLBACK);

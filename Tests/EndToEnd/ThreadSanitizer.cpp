@@ -1,3 +1,3 @@
-// When several threads end transactions on one connection, unixODBC asks the driver for
-// SQL_CURSOR_COMMIT_BEHAVIOR on each of them, and has every answer written to the same place.
+// Suppresses a data race that unixODBC causes. When several threads end transactions on one connection, each
+// of them calls SQLGetInfo for SQL_CURSOR_COMMIT_BEHAVIOR with the same output buffer.
 extern "C" const char* __tsan_default_suppressions() { return "race:Kovra::ODBC::ValueOut::WriteNumber\n"; }

@@ -38,7 +38,7 @@ class RealCluster {
   const std::map<std::string, std::string> m_variables;
 };
 
-TEST(RealCluster, PlainLoginOverTlsActsForAnotherUser) {
+TEST(RealCluster, PlainLoginOverTlsImpersonatesAnotherUser) {
   const Certificates certificates;
   const std::vector<std::string> issued = certificates.Issue();
   const TemporaryFolder folder;
@@ -93,7 +93,7 @@ const std::string kDistributedQuery =
     " LEFT JOIN cp.`employee.json` c ON MOD(a.employee_id, 16) = MOD(c.employee_id, 16)"
     " LEFT JOIN cp.`employee.json` d ON MOD(a.employee_id, 16) = MOD(d.employee_id, 16)";
 
-// One query loses the server that it is connected to, and the other one a server that runs some of its
+// One query loses the server to which it is connected. The other query loses a server that runs some of its
 // fragments.
 TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   const RealCluster cluster({}, 2);
@@ -104,7 +104,7 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
     applications[cluster.IsFirstServer(port)] = std::move(application);
   }
   for (const auto& application : applications) {
-    ASSERT_TRUE(application) << "ZooKeeper never led to one of the two servers.";
+    ASSERT_TRUE(application) << "One of the two servers was never chosen.";
     Query(*application, "ALTER SESSION SET `planner.slice_target` = 1");
     Query(*application, "ALTER SESSION SET `planner.enable_broadcast_join` = false");
     ASSERT_EQ(application->Execute(kDistributedQuery), SQL_SUCCESS) << application->GetError();
@@ -121,7 +121,7 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   }
   EXPECT_THAT(applications[true]->GetError(), testing::StartsWith("08S01"));
 
-  // ZooKeeper may still list the dead server, which the driver then passes over.
+  // ZooKeeper may still list the dead server, which the driver then skips.
   for (int i = 0; i < 5; ++i) EXPECT_EQ(TryConnect(cluster.GetZooKeeperConnectionString()), "connected");
 }
 

@@ -118,7 +118,7 @@ TEST_F(RealServer, StringsAreTruncatedOnlyAtTheConfiguredLength) {
 class RandomFolders : public RealServer {
  protected:
   enum class Type { Integer, Bigint, Double, String };
-  // A row's values as the driver shows them, by the name of their column.
+  // A row's values as the driver returns them, by column name.
   using Values = std::map<std::string, std::string>;
 
   int Draw(int count) { return std::uniform_int_distribution(0, count - 1)(m_random); }
@@ -180,7 +180,8 @@ class RandomFolders : public RealServer {
     return warnings;
   }
 
-  // A value must arrive under its name if its column's type holds it. Any other must have been warned of.
+  // Checks that each value arrives in its own column if the column's type can hold it, and that every other
+  // value causes a warning.
   void Compare(const std::string& sql, Execution execution, std::map<std::string, Values> written) {
     ASSERT_TRUE(SQL_SUCCEEDED(Execute(application, sql, execution))) << application.GetError();
     std::string warnings = GetWarnings();
@@ -216,14 +217,14 @@ class RandomFolders : public RealServer {
   int m_lastNumber = 0;
 };
 
-// --gtest_random_seed=N gives other folders.
+// Run with --gtest_random_seed=N to generate other folders.
 TEST_F(RandomFolders, AreReadAsTheyWereWritten) {
   for (int i = 0; i < 16; ++i) {
     const std::string folder = "t" + std::to_string(i);
     std::map<std::string, Values> written;
     for (int file = 2 + Draw(3); file > 0; --file)
       WriteRandomFile(folder + '/' + std::to_string(file), i % 2 == 0, written);
-    // With a target of 1, the files are read by several fragments, whose batches alternate.
+    // With a slice target of 1, several fragments read the files, and their batches alternate.
     Query(application,
           std::string("ALTER SESSION SET `planner.slice_target` = ") + (i % 4 < 2 ? "1" : "100000"));
     for (const char* columns : {"*", "d, k, c, b, a"}) {

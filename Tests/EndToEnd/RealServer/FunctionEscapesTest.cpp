@@ -8,7 +8,7 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
   const struct {
     std::string expression, value;
   } cases[] = {
-      // The server understands these without the setting.
+      // The server supports these escapes without ConvertToCast.
       {"{fn UCASE(s)} || {fn LCASE({fn LTRIM(s)})}", "ABCabc"},
       {"{fn IFNULL(n, 0)} + {fn LOCATE('b', s)}", "125"},
       {"{fn FLOOR({fn PI()})} = 3", "1"},
@@ -17,7 +17,7 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
       {"CAST({fn CONVERT('PT2H', SQL_INTERVAL_HOUR)} AS VARCHAR)", "0 days 2:0:0.0"},
       {"{fn CONVERT('true', SQL_BOOLEAN)}", "1"},
       {"{fn CONVERT(n, SQL_NUMERIC)}", "123"},
-      // These need it.
+      // These escapes need ConvertToCast.
       {"{fn SUBSTRING(s, 2, 1)} || {fn ucase(s)}", "bABC"},
       {"{fn CONVERT(n, VARCHAR(2))}", "12"},
       {"{fn CONVERT(n, SQL_DECIMAL(9, 2))}", "123.00"},

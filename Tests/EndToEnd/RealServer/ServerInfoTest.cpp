@@ -7,7 +7,8 @@
 namespace Kovra {
 namespace {
 
-// Returns the bytes of a string or of a number, whose length SQLGetInfo reports too.
+// Returns the bytes of an information value, which is a string or a number. Returns nothing if SQLGetInfo
+// fails.
 std::optional<std::string> GetInfo(Application& application, SQLUSMALLINT type) {
   char buffer[4000] = "";
   SQLSMALLINT length = 0;

@@ -10,7 +10,8 @@ using testing::StartsWith;
 
 class Statements : public RealServer {
  protected:
-  // Writes a folder whose small file is read long before its large one, which ends with `lastValue`.
+  // Writes a folder with a small file and a large file that ends with `lastValue`. Returns a query that reads
+  // both in parallel, so that the small file's rows arrive long before that value.
   std::string WriteUnevenFolder(const std::string& lastValue) {
     std::string large;
     for (int i = 1; i < kLargeRows; ++i) large += "{\"a\": \"1\"}\n";
@@ -46,7 +47,7 @@ TEST_F(Statements, ALateFailureIsReportedUntilTheCursorIsClosed) {
     EXPECT_EQ(Execute(application, "CREATE TABLE " + table + " AS " + query, execution), SQL_ERROR);
     EXPECT_THAT(application.GetError(), HasSubstr("oops"));
 
-    // These are queries too, so they return their first rows before the failure.
+    // The driver must recognize these as queries, and return their first rows before the failure.
     for (const std::string& sql : {"(" + query + ")", "// note\n" + query}) {
       ASSERT_EQ(Execute(application, sql, execution), SQL_SUCCESS) << application.GetError();
       while (SQL_SUCCEEDED(SQLFetch(application.statement))) continue;
@@ -96,7 +97,7 @@ TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
   }
 }
 
-TEST_F(Statements, AQueryIsPreparedEvenIfTheServerGivesUpDescribingIt) {
+TEST_F(Statements, AQueryIsPreparedEvenIfTheServersPrepareTimesOut) {
   Query(application, "ALTER SESSION SET `prepare.statement.create_timeout_ms` = 1");
   EXPECT_EQ(Query(application, "SELECT COUNT(*) FROM cp.`employee.json`", Execution::Prepared).rows,
             Rows{{"1155"}});

@@ -44,7 +44,7 @@ void ExpectColumn(Application& application, const std::string& sql, SQLLEN expec
 }
 
 struct TypeCase {
-  const char* expression;  // makes the type of the string `v`
+  const char* expression;  // converts the string column `v` to the type
   SQLSMALLINT type;
   Row inputs;
   Row outputs = inputs;
@@ -129,7 +129,8 @@ TEST_F(RealServer, ReadsMapsAndListsAsJson) {
 TEST_F(RealServer, AUnionColumnIsNullWithAWarning) {
   WriteFile("t.json", R"({"v": 1} {"v": "x"})");
   Query(application, "ALTER SESSION SET `exec.enable_union_type` = true");
-  Query(application, "ALTER SESSION SET `store.json.enable_v2_reader` = false");  // It has no unions.
+  // The v2 reader has no union type.
+  Query(application, "ALTER SESSION SET `store.json.enable_v2_reader` = false");
   for (const Execution execution : kExecutions) {
     ASSERT_EQ(Execute(application, "SELECT v FROM " + GetTable("t.json"), execution), SQL_SUCCESS_WITH_INFO)
         << execution;
@@ -180,7 +181,7 @@ TEST_F(ForeignTypes, AValueThatOdbcCannotRepresentSuggestsACast) {
   }
 }
 
-TEST_F(RealServer, ADashIsNoNumber) {
+TEST_F(RealServer, ADashIsNotANumber) {
   WriteFile("t.csvh", "amount\n-\n");
   ASSERT_EQ(application.Execute("SELECT amount FROM " + GetTable("t.csvh")), SQL_SUCCESS);
   ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);

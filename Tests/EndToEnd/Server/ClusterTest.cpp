@@ -8,15 +8,17 @@ namespace {
 
 using testing::HasSubstr;
 
+// Returns the ZooKeeper registration of a server in the state "online".
 std::string Online(const ServerDouble& server) { return "127.0.0.1:" + server.port + ":1"; }
 
+// Returns `others`, followed by `count` copies of `member`.
 Options Repeat(std::size_t count, const std::string& member, Options others = {}) {
   others.insert(others.end(), count, member);
   return others;
 }
 
 // Members are tried in random order, so the bad ones outnumber the good one.
-TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
+TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
   const ServerDouble healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
       stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
   const struct {
@@ -47,8 +49,8 @@ TEST(Cluster, ConnectsToAnyMemberThatWorksOrSaysWhyNot) {
 }
 
 TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
-  // Without a quorum, ZooKeeper accepts a connection and closes it. A Drill server does so on ZooKeeper's
-  // request.
+  // A ZooKeeper without a quorum accepts a connection and closes it. The server double can stand in for it,
+  // because it does the same when it receives a ZooKeeper request.
   const ServerDouble server, withoutQuorum, silent({"--fault", "silence@0"});
   const ZooKeeperServer zooKeeper({"/drill/one=" + Online(server)});
   const std::string member = zooKeeper.GetAddress();
@@ -64,10 +66,10 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
       {"127.0.0.1:" + withoutQuorum.port, "one", "no quorum"},
       {"127.0.0.1:" + silent.port, "one", "in time"},
   };
-  for (const auto& one : cases)
-    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(one.id, "ZKQuorum=" + one.quorum)),
-                HasSubstr(one.outcome))
-        << one.quorum << " " << one.id;
+  for (const auto& test : cases)
+    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(test.id, "ZKQuorum=" + test.quorum)),
+                HasSubstr(test.outcome))
+        << test.quorum << " " << test.id;
 }
 
 // The servers are slow enough for several attempts to be under way at once.

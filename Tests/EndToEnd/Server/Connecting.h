@@ -16,14 +16,15 @@ inline const Certificates& GetCertificates() {
   return certificates;
 }
 
-// A connection string for a server of the test's own. What comes first in it holds.
+// Returns a connection string for a local server, with a short handshake timeout. `settings` take precedence
+// over the defaults.
 inline std::string LocalConnectionString(const std::string& port, const std::string& settings = "") {
   return MakeConnectionString("127.0.0.1:" + port, settings + ";AdvancedProperties={HandshakeTimeout=2}");
 }
 
 inline const std::string kPlainLogin = "AuthenticationType=Plain;UID=ada;PWD=secret";
 
-// A ZooKeeper with the given registrations; see Tests/ZooKeeperServer.py.
+// Runs a ZooKeeper server with the given registrations, which Tests/ZooKeeperServer.py describes.
 class ZooKeeperServer {
  public:
   explicit ZooKeeperServer(const Options& registrations) : m_process(GetCommand(registrations)) {}

@@ -52,7 +52,7 @@ TEST(Fork, AChildCanOnlyDropAnInheritedConnectionAndTheParentKeepsIt) {
     if (hasOpenCursor) {
       ASSERT_EQ(application->Execute(query), SQL_SUCCESS);
     }
-    std::this_thread::sleep_for(200ms);  // until the driver's threads wait
+    std::this_thread::sleep_for(200ms);  // Let the driver's threads become idle.
 
     RunInChild([&] {
       const std::ptrdiff_t before = CountDescriptors();
@@ -95,7 +95,7 @@ TEST(Fork, AChildRunsAsynchronousCallsOnItsOwnConnection) {
   const ServerDouble server;
   std::optional<Application> inherited(std::in_place, LocalConnectionString(server.port));
   ASSERT_EQ(ExecuteAsynchronously(*inherited), SQL_SUCCESS);
-  std::this_thread::sleep_for(100ms);  // until the worker is idle
+  std::this_thread::sleep_for(100ms);  // Let the worker thread become idle.
   RunInChild([&] {
     Application own(LocalConnectionString(server.port));
     EXPECT_EQ(ExecuteAsynchronously(own), SQL_SUCCESS) << own.GetError();

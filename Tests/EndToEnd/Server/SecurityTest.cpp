@@ -16,15 +16,15 @@ Options WithVersion(Options server, const char* version) {
   return server;
 }
 
-TEST(Security, TlsIsNoWeakerThanTheSettingsSay) {
-  const Certificates& authority = GetCertificates();
-  const Options good = authority.Issue(), foreign = authority.Issue("DNS:elsewhere"),
-                rsa = authority.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:2048 -nodes "),
-                shortKey = authority.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:768 -nodes "),
-                weakDigest = authority.Issue(Certificates::kLocalHosts, 2, Certificates::kNewKey, "sha1");
-  const Certificates others;
-  const std::string trusting = "SSL=1;TrustedCerts=" + authority.GetCaFile() + ";",
-                    distrusting = "SSL=1;TrustedCerts=" + others.GetCaFile() + ";";
+TEST(Security, TlsIsNoWeakerThanConfigured) {
+  const Certificates& ca = GetCertificates();
+  const Options good = ca.Issue(), foreign = ca.Issue("DNS:elsewhere"),
+                rsa = ca.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:2048 -nodes "),
+                shortKey = ca.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:768 -nodes "),
+                weakDigest = ca.Issue(Certificates::kLocalHosts, 2, Certificates::kNewKey, "sha1");
+  const Certificates otherCa;
+  const std::string trusting = "SSL=1;TrustedCerts=" + ca.GetCaFile() + ";",
+                    distrusting = "SSL=1;TrustedCerts=" + otherCa.GetCaFile() + ";";
   const struct {
     Options server;
     std::string settings;
@@ -47,21 +47,22 @@ TEST(Security, TlsIsNoWeakerThanTheSettingsSay) {
       {WithVersion(shortKey, "TLSv1"), trusting + "Min_TLS=1.0", "too weak"},
       {good, "SSL=1;TrustedCerts=/nowhere", "could not be read"},
   };
-  for (const auto& one : cases) {
-    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const ServerDouble server(one.server);
-    EXPECT_THAT(TryConnect(LocalConnectionString(server.port, one.settings)), HasSubstr(one.outcome));
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);
+    const ServerDouble server(test.server);
+    EXPECT_THAT(TryConnect(LocalConnectionString(server.port, test.settings)), HasSubstr(test.outcome));
     // An error that is left in the queue would fail the application's next call on its own TLS socket.
     EXPECT_EQ(ERR_peek_error(), 0u);
   }
 }
 
-// Message 1 answers the handshake, and messages 2 to 4 are the login.
+// The number in a fault counts the server's messages: 1 is the handshake response, and 2 to 4 are the SASL
+// exchange.
 TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
   const KerberosServer kerberos({"drill/localhost"});
   const struct {
     Options server;
-    const char *state, *partOfText;
+    const char *state, *partOfMessage;
   } cases[] = {
       {{}, "28000", "can't prove its identity"},
       {{"--mechanisms", "KERBEROS", "--fault", "success@2"}, "28000", ""},
@@ -71,15 +72,15 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
        "08S01",
        "before the encryption began"},
   };
-  for (const auto& one : cases) {
-    const ServerDouble server(one.server);
+  for (const auto& test : cases) {
+    const ServerDouble server(test.server);
     EXPECT_THAT(TryConnect(LocalConnectionString(server.port, "AuthenticationType=Kerberos;Host=localhost")),
-                AllOf(StartsWith(one.state), HasSubstr(one.partOfText)))
-        << testing::PrintToString(one.server);
+                AllOf(StartsWith(test.state), HasSubstr(test.partOfMessage)))
+        << testing::PrintToString(test.server);
   }
 }
 
-// Message 10 is one of five batches. An attacker needs no key to repeat or remove it.
+// The server's tenth message is one of five record batches. An attacker needs no key to repeat or remove it.
 TEST(Security, KerberosEncryptionDetectsRepeatedAndRemovedMessages) {
   const KerberosServer kerberos({"drill/localhost"});
   for (const char* fault : {"replay@10", "drop@10"}) {

@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Server, CanBeReachedInEveryWay) {
+TEST(Server, ConnectsWithEveryAuthenticationAndTlsSetting) {
   const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile();
   const struct {
     Options server;
@@ -32,21 +32,21 @@ TEST(Server, CanBeReachedInEveryWay) {
       {GetCertificates().Issue("DNS:elsewhere"), tls + ";DisableHostVerification=1"},
       {GetCertificates().Issue(), "SSL=1;DisableCertificateVerification=1"},
   };
-  for (const auto& one : cases) {
-    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const ServerDouble server(one.server);
-    Application application(LocalConnectionString(server.port, one.settings));
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);
+    const ServerDouble server(test.server);
+    Application application(LocalConnectionString(server.port, test.settings));
     EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM cp.`employee.json`"), "1000");
   }
 }
 
-TEST(Server, ARefusalSaysWhatToChange) {
+TEST(Server, AConnectionErrorExplainsWhatToChange) {
   const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile();
-  const Certificates others;
+  const Certificates otherCa;
   const struct {
     Options server;
     std::string settings;
-    const char *state, *partOfText;
+    const char *state, *partOfMessage;
   } cases[] = {
       {{}, "Port=1", "08S01", "can't be reached"},
       {{}, "Host=nowhere.invalid", "08S01", "'nowhere.invalid' can't be found"},
@@ -71,25 +71,26 @@ TEST(Server, ARefusalSaysWhatToChange) {
       {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
       {{}, tls, "08S01", "TLS"},
       {GetCertificates().Issue(), "", "08S01", "SSL"},
-      {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + others.GetCaFile(), "08S01", "not trusted"},
+      {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + otherCa.GetCaFile(), "08S01", "not trusted"},
       {GetCertificates().Issue(), "SSL=1;TrustedCerts=/nowhere", "08S01", "could not be read"},
       {GetCertificates().Issue("DNS:elsewhere"), tls, "08S01", "issued for another host"},
       {GetCertificates().Issue("DNS:localhost,IP:127.0.0.1", -1), tls, "08S01", "expired"},
   };
-  for (const auto& one : cases) {
-    SCOPED_TRACE(testing::PrintToString(one.server) + " " + one.settings);
-    const ServerDouble server(one.server);
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);
+    const ServerDouble server(test.server);
     const auto start = std::chrono::steady_clock::now();
-    const std::string refusal = TryConnect(LocalConnectionString(server.port, one.settings));
+    const std::string error = TryConnect(LocalConnectionString(server.port, test.settings));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
-    EXPECT_EQ(refusal.substr(0, 5), one.state);
-    EXPECT_THAT(refusal, testing::HasSubstr(one.partOfText));
-    EXPECT_THAT(refusal, testing::Not(testing::HasSubstr("secret")));
+    EXPECT_EQ(error.substr(0, 5), test.state);
+    EXPECT_THAT(error, testing::HasSubstr(test.partOfMessage));
+    EXPECT_THAT(error, testing::Not(testing::HasSubstr("secret")));
   }
 }
 
-// Python hangs up without the alert that other servers send.
-TEST(Server, NoCommonVersionOfTlsIsSaid) {
+// This test uses OpenSSL's server, because the server double closes the connection without sending a TLS
+// alert.
+TEST(Server, ReportsATlsVersionMismatch) {
   const Options certificate = GetCertificates().Issue();
   ServerProcess server({"/usr/bin/timeout", "20", "openssl", "s_server", "-accept", "127.0.0.1:0", "-naccept",
                         "1", "-tls1_2", "-cert", certificate[1], "-key", certificate[2]});
@@ -101,8 +102,9 @@ TEST(Server, NoCommonVersionOfTlsIsSaid) {
               testing::HasSubstr("Set TLSProtocol to a version"));
 }
 
-// Whether it hangs up between two messages or in one. The last one that can be lost says that all rows came.
-TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
+// The server closes the connection before or in the middle of each message in turn, up to the message that
+// completes the query.
+TEST(Server, ReportsAConnectionLostAtAnyMessage) {
   const ServerDouble server;
   for (const char* fault : {"close", "half"}) {
     int message = 1;
@@ -127,9 +129,9 @@ TEST(Server, AConnectionLostAtAnyMessageSaysSo) {
   }
 }
 
-TEST(Server, ASilentServerEndsTheQueryInTime) {
+TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
   const ServerDouble server;
-  for (const char* message : {"3", "4", "6"}) {  // when it prepares, names the query, sends rows
+  for (const char* message : {"3", "4", "6"}) {  // the prepare response, the query id and a record batch
     Application application(LocalConnectionString(
         server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
     const auto start = std::chrono::steady_clock::now();
@@ -140,10 +142,10 @@ TEST(Server, ASilentServerEndsTheQueryInTime) {
   }
 }
 
-// An old server prepares nothing, so its second message is the answer that names the query.
-TEST(Server, AHostileAnswerEndsTheQueryAtOnce) {
+// An old server doesn't support prepared statements, so its second message is the response with the query id.
+TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   const ServerDouble server({"--version", "1.8.0"});
-  Options faults(20, "garble");  // Whether the waiter misses the error depends on timing.
+  Options faults(20, "garble");  // Repeated, because a missed wake-up depends on timing.
   faults.insert(faults.end(), {"misroute", "pings"});
   for (const std::string& fault : faults) {
     Application application(
@@ -172,7 +174,7 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
   }
 }
 
-TEST(Server, ASilentKdcEndsInTimeAndDelaysNoOtherConnection) {
+TEST(Server, ASilentKdcTimesOutAndDelaysNoOtherConnection) {
   const KerberosServer kerberos({"drill/localhost"});
   const ServerDouble server({"--mechanisms", "KERBEROS"}), healthy, silent({"--fault", "silence@0"});
   const TemporaryFolder folder;
@@ -194,18 +196,18 @@ TEST(Server, ASilentKdcEndsInTimeAndDelaysNoOtherConnection) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 6s);
 }
 
-TEST(Server, KerberosProvesWhoIsWho) {
+TEST(Server, AuthenticatesWithKerberos) {
   const KerberosServer kerberos({"drill/localhost"});
   const std::string settings = "AuthenticationType=Kerberos;Host=localhost",
                     encrypted = settings + ";AdvancedProperties={EnforceSaslEncrypt=1}";
   const ServerDouble open({"--mechanisms", "PLAIN,KERBEROS"}),
       encrypting({"--mechanisms", "KERBEROS", "--encrypt"});
-  for (const std::string& way :
+  for (const std::string& connectionString :
        {LocalConnectionString(open.port, settings), LocalConnectionString(encrypting.port, settings),
         LocalConnectionString(encrypting.port, encrypted),
         LocalConnectionString(encrypting.port, settings + ";Host=127.0.0.1;KrbServiceHost=localhost")}) {
-    Application application(way);
-    EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM cp.`employee.json`"), "1000") << way;
+    Application application(connectionString);
+    EXPECT_EQ(application.QueryValue("SELECT COUNT(*) FROM cp.`employee.json`"), "1000") << connectionString;
   }
   EXPECT_THAT(TryConnect(LocalConnectionString(open.port, encrypted)), testing::HasSubstr("encrypt"));
   EXPECT_THAT(TryConnect(LocalConnectionString(open.port, settings + ";KrbServiceHost=elsewhere")),
@@ -229,15 +231,16 @@ TEST(Server, IsFoundThroughZooKeeper) {
   const ZooKeeperServer zooKeeper({"/drill/drillbits1=" + running + ":1", "/drill/drillbits1=127.0.0.1:1:1",
                                    "/drill/drillbits1=127.0.0.1:2:3", "/own/root/id=" + running + ":",
                                    "/drill/resting=" + running + ":2"});
-  const auto reach = [&](const std::string& cluster) {
+  const auto getConnectionString = [&](const std::string& cluster) {
     return zooKeeper.GetConnectionString(cluster, "ZKQuorum=127.0.0.1:1," + zooKeeper.GetAddress());
   };
   for (const char* cluster : {"drillbits1", "drillbits1", "drillbits1", "drillbits1", "/own/root/id"}) {
-    Application application(reach(cluster));
+    Application application(getConnectionString(cluster));
     EXPECT_EQ(application.QueryValue("SELECT 42"), "42") << cluster;
   }
   for (const char* cluster : {"resting", "unknown"})
-    EXPECT_THAT(TryConnect(reach(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)")) << cluster;
+    EXPECT_THAT(TryConnect(getConnectionString(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)"))
+        << cluster;
 }
 
 SQLUINTEGER IsDead(Application& application) {
@@ -246,14 +249,14 @@ SQLUINTEGER IsDead(Application& application) {
   return isDead;
 }
 
-// One server hangs up on clients that say nothing for two seconds, the other one goes away.
-TEST(Server, AnIdleConnectionLivesAndADeadOneSaysSo) {
+// The first server disconnects clients that are idle for two seconds. The second server exits.
+TEST(Server, HeartbeatsKeepAConnectionAliveAndADeadOneIsReported) {
   const ServerDouble server({"--idle-timeout", "2"});
-  auto mortal = std::make_unique<ServerDouble>();
+  auto exiting = std::make_unique<ServerDouble>();
   Application idle(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
-      orphan(LocalConnectionString(mortal->port));
+      orphan(LocalConnectionString(exiting->port));
   EXPECT_EQ(IsDead(orphan), SQL_CD_FALSE);
-  mortal.reset();
+  exiting.reset();
   std::this_thread::sleep_for(5s);
   EXPECT_EQ(IsDead(orphan), SQL_CD_TRUE);
   EXPECT_EQ(IsDead(idle), SQL_CD_FALSE);
