@@ -492,7 +492,8 @@ TEST(InformationSchema, IsListedByEveryServer) {
   }
 }
 
-// SQLite's ODBC driver serves as a reference for the column names. This driver appends further columns.
+// SQLite's ODBC driver serves as a reference for the column names. The Drill driver may append further
+// columns.
 TEST(CatalogColumns, HaveTheNamesOfOdbc) {
   Application ours, theirs("Driver=libsqlite3odbc.so;Database=:memory:");
   const auto getNames = [](Application& application) {

@@ -85,9 +85,9 @@ class Entry : public testing::Test {
 using Variants = testing::Types<Ansi, Wide>;
 TYPED_TEST_SUITE(Entry, Variants);
 
-// In each round the driver manager loads and unloads the driver. The driver must find its messages from any
-// working directory.
-TYPED_TEST(Entry, ReportsAReadableErrorAfterEveryReload) {
+// Each round initializes the driver and shuts it down. The driver must find its messages from any working
+// directory.
+TYPED_TEST(Entry, ReportsAReadableErrorAfterEveryRestart) {
   using Char = typename TypeParam::Char;
   for (int round = 0; round < 100; ++round) {
     ASSERT_EQ(chdir(round % 2 ? "/" : DRIVER_FOLDER), 0);

@@ -92,8 +92,8 @@ enum class Kind {
 // Identifiers of attributes, fields, types or options, grouped by the kind of value that they take.
 using Identifiers = std::map<Kind, std::vector<int>>;
 
-// These lists also contain identifiers that ODBC doesn't define: 203, 204, 16385 and 16386 are in the driver's
-// own ranges, and 7 and 12345 are invalid.
+// The lists below also contain identifiers that ODBC doesn't define: 203, 204, 16385 and 16386 are the
+// driver's own, and 12345 and the option 7 are invalid.
 inline const Identifiers kAttributes = {
     {Kind::Plain,
      {SQL_ATTR_MAX_ROWS, SQL_ATTR_MAX_LENGTH, SQL_ATTR_QUERY_TIMEOUT, SQL_ATTR_RETRIEVE_DATA,

@@ -198,7 +198,7 @@ TEST_F(Parameters, ReportWhichSetFailed) {
   constexpr SQLUSMALLINT kOk = SQL_PARAM_SUCCESS, kInfo = SQL_PARAM_SUCCESS_WITH_INFO,
                          kError = SQL_PARAM_ERROR, kUnused = SQL_PARAM_UNUSED;
   const struct {
-    const char* sql;  // The set numbers in it don't count the ignored set.
+    const char* sql;  // Its set numbers don't count the ignored set.
     int badValue;     // the index of the invalid value, or -1
     const char *outcome, *diagnostics, *rows;
     std::array<SQLUSMALLINT, 5> status;

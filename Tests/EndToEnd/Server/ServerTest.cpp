@@ -131,7 +131,8 @@ TEST(Server, ReportsAConnectionLostAtAnyMessage) {
 
 TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
   const ServerDouble server;
-  for (const char* message : {"3", "4", "6"}) {  // the prepare response, the query id and a record batch
+  // The server falls silent at the prepare response, at the query id, or at a record batch.
+  for (const char* message : {"3", "4", "6"}) {
     Application application(LocalConnectionString(
         server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
     const auto start = std::chrono::steady_clock::now();
