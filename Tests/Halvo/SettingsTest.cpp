@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include "DriverSupport/Core/DSCommonConnection.h"
@@ -33,31 +34,45 @@ std::string GetDefault(const HVSetting& setting) {
       setting.target);
 }
 
-template <class Setting>
-void Describe(std::span<const Setting> settings, std::string& table) {
-  for (const Setting& setting : settings) {
-    if (setting.meaning.empty()) continue;
-    table += "| `" + Support::kovra_wstring(setting.key).GetAsUtf8() + "` | ";
-    if (!setting.byDefault.empty()) {
-      table += std::string(setting.byDefault) + " ";
-    } else if constexpr (std::is_same_v<Setting, HVSetting>) {
-      if (const std::string value = GetDefault(setting); !value.empty()) table += "`" + value + "` ";
-    }
-    table += "| " + std::string(setting.meaning) + " |\n";
-  }
+// Returns the part of SETTINGS.md from a heading to the next heading of the same level.
+std::string ReadSection(const std::string& heading) {
+  std::ostringstream file;
+  file << std::ifstream(PROJECT_FOLDER "/SETTINGS.md").rdbuf();
+  const std::string document = file.str();
+  const std::size_t begin = document.find("\n## " + heading);
+  return document.substr(begin, document.find("\n## ", begin + 1) - begin);
 }
 
-// If this fails, put the text that it expects into SETTINGS.md.
+std::string Quote(const Support::kovra_wstring& key) { return '`' + key.GetAsUtf8() + '`'; }
+
+// Returns the column "Default" of a setting's row. A missing row fails the test.
+std::string FindDocumentedDefault(const std::string& section, const char16_t* key) {
+  std::smatch row;
+  EXPECT_TRUE(std::regex_search(section, row, std::regex("\n\\| " + Quote(key) + " \\| ([^|]*?) ?\\|")))
+      << "SETTINGS.md has no row for " << Quote(key) << " in the right section.";
+  return row[1];
+}
+
 TEST(Settings, AreDescribedForUsers) {
   const Product product;
-  std::ostringstream document;
-  document << std::ifstream(PROJECT_FOLDER "/SETTINGS.md").rdbuf();
-  std::string connection, advanced;
-  Describe(GetConnectionSettings(), connection);
-  Describe(DriverSupport::DSCommonConnection::GetCommonSettings(), connection);
-  Describe(GetAdvancedProperties(), advanced);
-  EXPECT_NE(document.str().find(connection), std::string::npos) << connection;
-  EXPECT_NE(document.str().find(advanced), std::string::npos) << advanced;
+  const std::string connection = ReadSection("Connection settings");
+  const std::pair<std::span<const HVSetting>, std::string> tables[] = {
+      {GetConnectionSettings(), connection}, {GetAdvancedProperties(), ReadSection("Advanced properties")}};
+  for (const auto& [settings, section] : tables) {
+    for (const HVSetting& setting : settings) {
+      SCOPED_TRACE(Quote(setting.key));
+      // A default that isn't a fixed value is described in words, such as "from the server".
+      const std::string documented = FindDocumentedDefault(section, setting.key),
+                        actual = GetDefault(setting);
+      if (documented.empty() || documented.starts_with('`')) {
+        EXPECT_EQ(documented, actual.empty() ? "" : '`' + actual + '`');
+      }
+      for (const char16_t* alias : {setting.overridingKey, setting.legacyKey})
+        EXPECT_TRUE(!alias || section.find(Quote(alias)) != std::string::npos) << "An alias is missing.";
+    }
+  }
+  for (const auto& setting : DriverSupport::DSCommonConnection::GetCommonSettings())
+    FindDocumentedDefault(connection, setting.key);
 }
 
 }  // namespace

@@ -15,16 +15,11 @@ namespace Kovra::DriverSupport {
 namespace {
 
 constexpr DSCommonSetting kCommonSettings[] = {
-    {u"MaxCatalogNameLen", "as the server says",
-     "the longest name of a catalog that applications are told to expect", "catalog",
-     DSI::DSI_CONN_MAX_CATALOG_NAME_LEN},
-    {u"MaxSchemaNameLen", "as the server says", "the same of a schema", "schema",
-     DSI::DSI_CONN_MAX_SCHEMA_NAME_LEN},
-    {u"MaxTableNameLen", "as the server says", "the same of a table", "table",
-     DSI::DSI_CONN_MAX_TABLE_NAME_LEN},
-    {u"MaxColumnNameLen", "as the server says", "the same of a column", "column",
-     DSI::DSI_CONN_MAX_COLUMN_NAME_LEN},
-    {u"IgnoreTransactions", "`0`", "lets applications switch auto-commit off, which changes nothing"},
+    {u"MaxCatalogNameLen", "catalog", DSI::DSI_CONN_MAX_CATALOG_NAME_LEN},
+    {u"MaxSchemaNameLen", "schema", DSI::DSI_CONN_MAX_SCHEMA_NAME_LEN},
+    {u"MaxTableNameLen", "table", DSI::DSI_CONN_MAX_TABLE_NAME_LEN},
+    {u"MaxColumnNameLen", "column", DSI::DSI_CONN_MAX_COLUMN_NAME_LEN},
+    {u"IgnoreTransactions"},
 };
 
 struct SettingSource {

@@ -14,7 +14,6 @@ namespace Kovra::DriverSupport {
 // Describes a connection setting that every product supports.
 struct DSCommonSetting {
   const char16_t* key;
-  std::string_view byDefault, meaning;  // The setting's row in SETTINGS.md.
   // These two members are set only for settings that limit the length of an identifier.
   const char* name = nullptr;      // The kind of identifier, such as "table", for the log.
   DSI::UInt16Property property{};  // The connection property that reports the limit.

@@ -95,9 +95,6 @@ struct HVSetting {
                std::int32_t Settings::*, std::uint32_t Settings::*,
                void (*)(const Support::kovra_wstring& value, Settings& settings)>
       target;
-  // The entry in SETTINGS.md, which omits settings with an empty `meaning`. `byDefault` describes a default
-  // that is not a fixed value; a fixed default is the member's initial value in HVConnectionSettings.
-  std::string_view byDefault = {}, meaning = {};
 
   Need (*getNeed)(const Settings& settings) = [](const Settings&) { return Need::Optional; };
   std::string (*getDefault)() = nullptr;    // replaces a missing or empty value, unless one is required
