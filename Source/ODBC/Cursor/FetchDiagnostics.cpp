@@ -16,7 +16,7 @@ void FetchDiagnostics::PostWarning(const ErrorException& warning) {
   ErrorException withRow = warning;
   withRow.SetRowNumber(m_rowNumber, /*overwrite=*/false);
   m_diagnostics.PostWarning(withRow);
-  m_hasWarning = true;
+  UpdateRowStatus(SQL_ROW_SUCCESS_WITH_INFO);
 }
 
 void FetchDiagnostics::Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column) {

@@ -22,14 +22,15 @@ inline SQLUSMALLINT GetWorseStatus(SQLUSMALLINT a, SQLUSMALLINT b) {
 // source doesn't know a value's row in the rowset. ForwardOnlyCursor owns it, and it is used under the
 // statement lock.
 //
-// `row` arguments count from 0, and `column` arguments from 1.
+// `row` arguments count from 0, and `column` arguments from 1. The reporting functions are marked cold, which
+// keeps them from slowing down the fetch loop.
 class FetchDiagnostics final : public DSI::IWarningListener {
  public:
   explicit FetchDiagnostics(DiagManager& diagnostics) : m_diagnostics(diagnostics) {}
 
   void BeginRowset() {
     m_truncationCount = 0;
-    TakeHasWarning();  // SQLGetData may have left the flag set.
+    m_rowStatus = SQL_ROW_SUCCESS;  // A warning during SQLGetData may have changed it.
   }
   void EndRowset() {
     if (m_truncationCount > 0) PostTruncations();
@@ -39,14 +40,21 @@ class FetchDiagnostics final : public DSI::IWarningListener {
   void SetRow(SQLULEN row) { m_rowNumber = static_cast<std::int32_t>(row + 1); }
   // Leaves the row of the data source's next warnings unknown, as it is during a bulk fetch.
   void ClearRow() { m_rowNumber = ErrorException::kUnknown; }
-  // Returns whether the data source has posted a warning about a value since the previous call.
-  bool TakeHasWarning() { return m_hasWarning && std::exchange(m_hasWarning, false); }
+  // Sets the current row's status, unless it is already worse. The data source's warnings about values set it
+  // to SQL_ROW_SUCCESS_WITH_INFO.
+  void UpdateRowStatus(SQLUSMALLINT status) { m_rowStatus = GetWorseStatus(m_rowStatus, status); }
+  // Returns the current row's status, and resets it for the next row.
+  SQLUSMALLINT TakeRowStatus() {
+    if (m_rowStatus == SQL_ROW_SUCCESS) [[likely]]
+      return SQL_ROW_SUCCESS;
+    return std::exchange(m_rowStatus, SQL_ROW_SUCCESS);
+  }
 
   // Reports a conversion's warning or error, and returns the row status that it causes. A truncation warning
   // may be held back until EndRowset.
-  SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  [[gnu::cold]] SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
   // Reports an exception that reading or converting a value has thrown.
-  void Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
+  [[gnu::cold]] void Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
 
   void PostError(const ErrorException& error) override { m_diagnostics.PostError(error); }
   void PostWarning(const ErrorException& warning) override;
@@ -54,11 +62,11 @@ class FetchDiagnostics final : public DSI::IWarningListener {
  private:
   static constexpr std::size_t kMaxPendingTruncations = 100;
 
-  void PostTruncations();
+  [[gnu::cold]] void PostTruncations();
 
   DiagManager& m_diagnostics;
   std::int32_t m_rowNumber = 1;
-  bool m_hasWarning = false;
+  SQLUSMALLINT m_rowStatus = SQL_ROW_SUCCESS;
 
   // Every value of a rowset may be truncated, so these warnings are posted in batches.
   std::size_t m_truncationCount = 0;

@@ -14,11 +14,11 @@ namespace Kovra::ODBC {
 
 ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
                                      DiagManager& diagnostics, ExpectedTypes* expectedTypes)
-    : m_statement(statement),
+    : m_fetchDiagnostics(diagnostics),
+      m_statement(statement),
       m_result(result),
       m_semantics(driver.GetSemantics()),
       m_diagnostics(diagnostics),
-      m_fetchDiagnostics(diagnostics),
       m_types(statement.GetParentConnection().GetTypeFactoryProvider()),
       m_resultColumns(result.GetSelectColumns()),
       m_expectedTypes(expectedTypes),
@@ -127,7 +127,6 @@ SQLRETURN ForwardOnlyCursor::Fetch(SQLSMALLINT orientation, SQLULEN rowsetSize, 
 template <bool kIsFirstRow>
 [[gnu::always_inline]] inline void ForwardOnlyCursor::FetchRow(SQLUSMALLINT* rowStatus, RowCounts& counts) {
   const SQLULEN row = kIsFirstRow ? 0 : counts.fetched;
-  SQLUSMALLINT status = SQL_ROW_SUCCESS;
   for (BoundColumn& column : m_boundColumns) {
     if constexpr (!kIsFirstRow) column.GoToNextRow();
     try {
@@ -135,14 +134,15 @@ template <bool kIsFirstRow>
       const ConversionResult* const result =
           column.retriever.WriteValue(column.data, column.length, column.indicator);
       if (result) [[unlikely]]
-        status = GetWorseStatus(status, m_fetchDiagnostics.Report(*result, row, column.number));
+        m_fetchDiagnostics.UpdateRowStatus(m_fetchDiagnostics.Report(*result, row, column.number));
     } catch (ErrorException& exception) {
-      m_fetchDiagnostics.Report(exception, row, column.number);  // The other columns can still be read.
-      status = SQL_ROW_ERROR;
+      // The row fails, but its other columns are still written.
+      m_fetchDiagnostics.Report(exception, row, column.number);
+      m_fetchDiagnostics.UpdateRowStatus(SQL_ROW_ERROR);
     }
   }
-  if (m_fetchDiagnostics.TakeHasWarning() || status != SQL_ROW_SUCCESS) [[unlikely]] {
-    status = GetWorseStatus(status, SQL_ROW_SUCCESS_WITH_INFO);
+  const SQLUSMALLINT status = m_fetchDiagnostics.TakeRowStatus();
+  if (status != SQL_ROW_SUCCESS) [[unlikely]] {
     counts.failed += status == SQL_ROW_ERROR;
     counts.hasWarning = true;
   }
@@ -218,8 +218,8 @@ SQLRETURN ForwardOnlyCursor::FetchInBulk(const AppDescriptor& ard, GetRowset get
   prepareBuffers();  // Fetch hasn't called it if there were no rows.
   m_isAtEnd = counts.fetched < rowCount;
   counts.failed = m_bulkFetcher.CountRowsWithStatus(SQL_ROW_ERROR);
-  counts.hasWarning =
-      m_fetchDiagnostics.TakeHasWarning() || m_bulkFetcher.CountRowsWithStatus(SQL_ROW_SUCCESS_WITH_INFO) > 0;
+  counts.hasWarning = m_fetchDiagnostics.TakeRowStatus() != SQL_ROW_SUCCESS ||
+                      m_bulkFetcher.CountRowsWithStatus(SQL_ROW_SUCCESS_WITH_INFO) > 0;
   if (SQLUSMALLINT* const status = buffers->rowset.status)
     m_bulkFetcher.CopyStatusesTo({status, counts.fetched});
   return EndRowset(*buffers, counts);

@@ -90,8 +90,9 @@ class ForwardOnlyCursor {
   // the fetch waits for its first row.
   template <class GetRowset>
   SQLRETURN FetchRowset(SQLSMALLINT orientation, const AppDescriptor& ard, GetRowset getRowset);
+  // Inlining this function would take registers away from the row-by-row loop.
   template <class GetRowset>
-  SQLRETURN FetchInBulk(const AppDescriptor& ard, GetRowset getRowset, SQLULEN rowCount);
+  [[gnu::noinline]] SQLRETURN FetchInBulk(const AppDescriptor& ard, GetRowset getRowset, SQLULEN rowCount);
   template <class GetRowset>
   Buffers LockBuffers(const AppDescriptor& ard, GetRowset getRowset, SQLULEN maxRows);
   SQLRETURN EndRowset(const Buffers& buffers, const RowCounts& counts);
@@ -111,11 +112,11 @@ class ForwardOnlyCursor {
   SQLRETURN GetVariableSizeData(Reader& reader, SQLUSMALLINT column, TargetBuffer buffer,
                                 SQLLEN* lengthOrIndicator);
 
+  FetchDiagnostics m_fetchDiagnostics;  // first, so that the fetch loop needs no register for its address
   DSI::IStatement& m_statement;
   DSI::IResult& m_result;
   DSI::ODBCSemantics& m_semantics;
   DiagManager& m_diagnostics;
-  FetchDiagnostics m_fetchDiagnostics;
   const TypeFactoryProvider& m_types;
   const std::shared_ptr<const DSI::DSIResultSetColumns> m_resultColumns;
   ExpectedTypes* const m_expectedTypes;

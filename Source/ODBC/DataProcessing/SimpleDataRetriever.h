@@ -45,7 +45,7 @@ class ValueWriter {
   const ConversionResult* Write(const SqlData& value, std::byte* data, SQLLEN* length, SQLLEN* indicator) {
     m_target.SetDataPointer(data);
     const ConversionResult* const result = m_converter->Convert(value, m_target);
-    if (m_target.IsNull()) {
+    if (m_target.IsNull()) [[unlikely]] {
       if (!indicator) return ConversionResult::Get({CONV_NULL_INDICATOR_NOT_SUPPLIED});
       WriteLength(indicator, SQL_NULL_DATA);
       return nullptr;
