@@ -66,7 +66,7 @@ class ValueIn {
   SQLPOINTER m_value;
   SQLINTEGER m_length;
   TextForm m_form;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets the handle's encoding
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // set by Receive (EntryFrame.h)
 };
 
 // An application's buffer for an output string. It receives as many whole characters as fit, followed by a
@@ -116,7 +116,7 @@ class TextOut {
   bool m_isLengthShort;
   TextForm m_form;
   bool m_countsBytes;
-  EncodingType m_ansiEncoding = EncodingType::Utf8;  // Receive sets the handle's encoding
+  EncodingType m_ansiEncoding = EncodingType::Utf8;  // set by Receive (EntryFrame.h)
   Deferred* m_deferred = nullptr;
 };
 

@@ -8,8 +8,8 @@
 
 namespace Kovra::ODBC {
 
-// An error or a warning of the ODBC layer: a SQLSTATE and a message key. A SQLSTATE that isn't in kSqlStates
-// is a compile error. The exception is 02000, which makes the call return SQL_NO_DATA without a diagnostic
+// An error or a warning of the ODBC layer: a SQLSTATE and a message key. The SQLSTATE must be in kSqlStates,
+// which the compiler checks, or be 02000. That state makes the call return SQL_NO_DATA without a diagnostic
 // record. A default-constructed condition means "no error".
 struct DiagCondition {
   constexpr DiagCondition() = default;
