@@ -16,9 +16,9 @@ namespace {
 
 using StringUtils::IsDigit;
 
-// Returns true if a well-formed number outside the range of double overflows, and false if it underflows.
-// std::from_chars reports both with the same error. The number overflows if its first nonzero digit is left
-// of the decimal point after the exponent has been applied.
+// Distinguishes overflow (true) from underflow (false), which std::from_chars reports with the same error.
+// `number` must be well-formed and outside the range of double. The number overflows if its first nonzero
+// digit is left of the decimal point after the exponent has been applied.
 bool IsTooLarge(std::string_view number) {
   const std::size_t exponentAt = std::min(number.find_first_of("eE"), number.size());
   const std::string_view digits = number.substr(0, exponentAt);

@@ -22,8 +22,8 @@ T ConvertWStringToInteger(const kovra_wstring& text, bool strict) {
 }
 
 // Parses a floating-point number with correct rounding, and skips white space before it. Overflow gives
-// infinity, and underflow gives zero. Also accepts "NaN" and any prefix of "INFINITY" from "INF" on, the
-// latter with an optional "-". These words are case-sensitive.
+// infinity, and underflow gives zero. Also accepts the case-sensitive words "NaN", "INFINITY" and
+// "-INFINITY". "INFINITY" may be shortened to three or more letters.
 double ConvertStringToFloatingPoint(std::string_view text, bool strict);
 
 template <std::integral T>

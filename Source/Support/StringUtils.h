@@ -33,7 +33,7 @@ constexpr std::string_view TakeDigits(std::string_view& text) {
   return digits;
 }
 
-// Converts "A" to "Z" to lowercase and returns any other character unchanged.
+// Converts an ASCII letter to lowercase, and returns any other character unchanged.
 template <std::integral Char>
 constexpr Char ToLower(Char c) {
   return c >= 'A' && c <= 'Z' ? static_cast<Char>(c - 'A' + 'a') : c;

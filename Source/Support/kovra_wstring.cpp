@@ -48,7 +48,8 @@ std::optional<int> CompareAscii(std::u16string_view a, std::u16string_view b) {
 }
 
 // Applies one of ICU's case-mapping functions, whose `option` is a locale name or a set of flags. If the
-// result is longer than the input, the first call only measures it.
+// result is longer than the input, the first call only returns the required length, and a second call writes
+// the result.
 template <class Function, class Option>
 void MapCase(std::u16string& text, Function map, Option option) {
   std::u16string mapped(text.size(), u'\0');
@@ -160,11 +161,11 @@ kovra_wstring& kovra_wstring::RegexReplace(const kovra_wstring& pattern, const k
   constexpr std::uint32_t kIcuFlags =
       UREGEX_CASE_INSENSITIVE | UREGEX_COMMENTS | UREGEX_MULTILINE | UREGEX_DOTALL;
   const icu::UnicodeString text = Alias(m_text);
-  const icu::UnicodeString by = Alias(replacement.m_text);
+  const icu::UnicodeString substitute = Alias(replacement.m_text);
   UErrorCode status = U_ZERO_ERROR;
   icu::RegexMatcher matcher(Alias(pattern.m_text), text, flags & kIcuFlags, status);
-  const icu::UnicodeString result =
-      flags & kReplaceFirst ? matcher.replaceFirst(by, status) : matcher.replaceAll(by, status);
+  const icu::UnicodeString result = flags & kReplaceFirst ? matcher.replaceFirst(substitute, status)
+                                                          : matcher.replaceAll(substitute, status);
   if (U_FAILURE(status)) KOVRA_THROW(ProductException(u"ICURegexError", {pattern}));
   if (!m_isNull) m_text.assign(result.getBuffer(), result.length());
   return *this;
@@ -187,7 +188,7 @@ void kovra_wstring::GetNextToken(kovra_wstring& token, std::int64_t& position,
     }
     const std::u16string_view piece = GetView().substr(position, end - position);
     text += piece;
-    // A backslash escapes the separator only if it is the first backslash in this piece of the token. In
+    // A backslash escapes the separator only if no other backslash occurs since the previous separator. In
     // x\y\,z the comma is therefore still a separator.
     const bool isEscaped = !piece.empty() && piece.find(u'\\') == piece.size() - 1;
     position = end + separator.GetLength();
@@ -202,9 +203,9 @@ void kovra_wstring::GetNextToken(kovra_wstring& token, std::int64_t& position,
 }
 
 kovra_wstring& kovra_wstring::Trim() {
-  const auto isText = [](char16_t c) { return c != u' ' && !u_isWhitespace(c); };
-  m_text.erase(std::find_if(m_text.rbegin(), m_text.rend(), isText).base(), m_text.end());
-  m_text.erase(m_text.begin(), std::find_if(m_text.begin(), m_text.end(), isText));
+  const auto isNotWhitespace = [](char16_t c) { return c != u' ' && !u_isWhitespace(c); };
+  m_text.erase(std::find_if(m_text.rbegin(), m_text.rend(), isNotWhitespace).base(), m_text.end());
+  m_text.erase(m_text.begin(), std::find_if(m_text.begin(), m_text.end(), isNotWhitespace));
   return *this;
 }
 

@@ -35,7 +35,7 @@ class kovra_wstring {
   kovra_wstring(std::u16string_view text) : m_text(text), m_isNull(false) {}
   // Decodes a string in the given encoding. `length` is a number of bytes or kNullTerminated.
   kovra_wstring(const void* bytes, std::int64_t length, EncodingType encoding);
-  // Decodes an SQL character value. An SQL NULL gives NULL.
+  // Decodes a SQL character value. A SQL NULL gives NULL.
   explicit kovra_wstring(const SqlData& value);
 
   kovra_wstring(const kovra_wstring&) = default;

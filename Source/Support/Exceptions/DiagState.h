@@ -6,9 +6,9 @@
 
 namespace Kovra::Support {
 
-// The SQLSTATEs that the driver knows. Each row gives the DiagState enumerator, the SQLSTATE, the SQLSTATE
-// that an ODBC 2 application receives instead, and the standard that defines the subclass. Add new rows at
-// the end, because logs show a DiagState by its number.
+// The SQLSTATEs that the driver knows. Each row gives the DiagState enumerator, the SQLSTATEs for ODBC 3 and
+// for ODBC 2 applications, and the SubclassOrigin. Add new rows at the end, because logs show a DiagState by
+// its number.
 #define KOVRA_SQL_STATES(ROW)                                   \
   ROW(DIAG_01000, "01000", "01000", Iso)                        \
   ROW(DIAG_01001, "01001", "01000", Iso)                        \

@@ -27,8 +27,8 @@ using MessageParameters = std::vector<kovra_wstring>;
 
 // The base class of the driver's errors and warnings. It holds a SQLSTATE, a message key and the message's
 // parameters. The text is loaded by the first call of GetMessageText or GetNativeErrorCode. DiagManager makes
-// that call when the exception is posted, with the handle's locale at that time. The class doesn't derive
-// from std::exception and is not thread-safe.
+// that call when the exception is posted, so the text is in the locale that the handle has then. The class
+// doesn't derive from std::exception and is not thread-safe.
 class ErrorException {
  public:
   ErrorException(DiagState state, std::int32_t componentId, kovra_wstring key,

@@ -4,8 +4,8 @@
 
 namespace Kovra::Support {
 
-// An exception that is built from a SupportError. Its subclasses add nothing; they let callers catch one kind
-// of error.
+// An exception that is built from a SupportError. Its subclasses add no members; they only let callers catch
+// one kind of error.
 class SupportException : public ErrorException {
  public:
   explicit SupportException(const SupportError& error, MessageParameters parameters = {})

@@ -13,7 +13,8 @@
 namespace Kovra::Support {
 namespace {
 
-// Returns an in-memory file that holds `text`, or -1 on failure. A pipe could block until the child reads it.
+// Returns an in-memory file that holds `text`, or -1 on failure. A pipe isn't used, because writing to it
+// could block until the child reads.
 int MakeInput(const std::string& text) {
   const int file = memfd_create("input", MFD_CLOEXEC);
   if (file < 0) return -1;

@@ -18,7 +18,7 @@ struct SettingNameLess {
 using SettingMap = std::map<kovra_wstring, Variant, SettingNameLess>;
 
 // Returns whether the name suggests a secret, as "Password" and "AccessToken" do. Logs and traces hide the
-// values of such settings, even of those that the driver doesn't know.
+// value of such a setting, even if the driver doesn't know the setting.
 bool IsSecretSettingName(std::string_view name);
 
 namespace IniFileConfigurationReader {

@@ -38,7 +38,7 @@ std::optional<std::string_view> GetSectionName(std::string_view content, IniSynt
   return content.substr(0, content.size() - 1);
 }
 
-// libodbcinst folds only ASCII letters: "Ärzte" and "ärzte" are two data sources.
+// libodbcinst ignores case only for ASCII letters, so "Ärzte" and "ärzte" are different data sources.
 bool IsSameName(std::string_view a, std::string_view b, IniSyntax syntax) {
   return syntax == IniSyntax::OdbcIni ? StringUtils::EqualsIgnoringCase(a, b)
                                       : Utf8ToWString(a).IsEqual(Utf8ToWString(b), false);
@@ -56,7 +56,8 @@ std::vector<Line> ReadLines(std::istream&& input, const std::string& section, In
   return lines;
 }
 
-// Adds quotes where the reader would otherwise change the value.
+// Quotes a value that starts with a quote or a blank, because IniFileConfigurationReader would otherwise
+// remove that character. Values in odbc.ini are never quoted.
 std::string FormatValue(const Variant& setting, IniSyntax syntax) {
   const std::string value = setting.GetStringValue();
   if (syntax == IniSyntax::OdbcIni || value.find_first_of("\"' \t") != 0) return value;

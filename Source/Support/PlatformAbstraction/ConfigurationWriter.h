@@ -11,8 +11,8 @@ enum class IniSyntax {
   OdbcIni,         // libodbcinst's syntax: values are literal, and a comment takes a whole line.
 };
 
-// SetEntries and RemoveSection take the contents of an ini file and return them with one section edited. All
-// other lines, including comments, are kept. SetEntries appends the section if it is missing.
+// SetEntries and RemoveSection take the contents of an ini file, edit one section and return the new
+// contents. All other lines, including comments, are kept. SetEntries appends the section if it is missing.
 std::string SetEntries(const std::string& text, const std::string& section, const SettingMap& changed,
                        IniSyntax syntax);
 std::string RemoveSection(const std::string& text, const std::string& section, IniSyntax syntax);

@@ -41,8 +41,8 @@ bool FileHandler::OpenIfClosed() {
   return m_file->IsOpen();
 }
 
-// If the file can't be renamed, later lines are appended to it. A rename never replaces a file, because
-// another process may have just created that file.
+// If the file can't be renamed, later lines are appended to it. A rename never overwrites an existing file,
+// which another process may have just created.
 void FileHandler::RollOver() {
   // Another process that writes to the same log may have rotated it already.
   if (m_file->IsStillAtPath()) {

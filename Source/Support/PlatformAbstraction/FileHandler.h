@@ -18,7 +18,7 @@ class FileHandler {
   // InvalidArgumentException. The file is opened on first use.
   FileHandler(const std::string& fileName, std::uint32_t maximumSize, std::uint32_t maximumCount);
 
-  // Returns false if the line can't be written. The next call then tries the file again.
+  // Returns false if the line can't be written. The next call tries again.
   bool WriteLine(std::string_view line) noexcept;
   // Returns whether the file is open or can be opened.
   bool CanWrite() noexcept;

@@ -59,7 +59,8 @@ bool FileUpdate::WriteAt(std::size_t offset, const std::string& text) const {
   return true;
 }
 
-// The file is truncated last, so that it keeps its disk space for as long as it may have to be restored.
+// The file is truncated last. If writing fails, the file then still has the disk space that is needed to
+// restore the old text.
 bool FileUpdate::Replace(const std::string& text) const {
   return WriteAt(0, text) && fsync(m_descriptor) == 0 &&
          ftruncate(m_descriptor, static_cast<off_t>(text.size())) == 0;

@@ -80,8 +80,8 @@ State& GetState() {
   return *state;
 }
 
-// Like ReadSetting, but returns an empty string if the settings file is malformed. It reads the settings that
-// are needed to report that error.
+// Like ReadSetting, but returns an empty string if the settings file is malformed. Use it for the settings
+// that the driver needs in order to report the malformed file.
 std::string ReadSettingOrEmpty(const std::string& key) {
   try {
     return ReadSetting(key);

@@ -7,8 +7,8 @@
 
 namespace Kovra::Support {
 
-// A listener for changes to driver-wide settings. It is called on the thread that loads or
-// sets the settings, with the settings lock held. That lock is recursive, so the listener may read settings.
+// A listener for changes to driver-wide settings. It is called on the thread that loads or changes a setting,
+// while that thread holds the settings lock. That lock is recursive, so the listener may read settings.
 class ISettingListener {
  public:
   virtual void OnSettingChanged(const std::string& key, const std::string& oldValue,

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::size_t kLongestMessage = 1000;  // Includes the terminator.
 
-// Sends the whole message and its terminator; after a partial message, both sides would wait forever.
-// MSG_NOSIGNAL keeps a closed socket from killing the process with SIGPIPE.
+// Sends the whole message and its terminator. If only a part were sent, the driver and the test program would
+// wait for each other forever. MSG_NOSIGNAL keeps a closed socket from killing the process with SIGPIPE.
 bool Send(int socket, const std::string& message) {
   for (std::size_t sent = 0; sent < message.size() + 1;) {
     const ssize_t count = send(socket, message.c_str() + sent, message.size() + 1 - sent, MSG_NOSIGNAL);

@@ -16,7 +16,7 @@
 // run unobserved.
 namespace Kovra::Support::StepHook {
 
-// The program's key, or null if the program exports none. A step then costs one comparison.
+// The program's key, or null if the program exports none. Without a key, a step costs only one comparison.
 extern constinit std::atomic<const pthread_key_t*> g_key;
 
 void Initialize();  // Looks up Kovra_GetStepKey in the program.

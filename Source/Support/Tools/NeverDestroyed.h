@@ -6,8 +6,8 @@
 namespace Kovra::Support {
 
 // Holds a static object whose destructor never runs. An application may exit while the driver's threads are
-// still running, and the objects that they use must stay valid. The object should therefore free its memory
-// when its last user leaves.
+// still running, and the objects that they use must stay valid. To avoid a leak, the object should free its
+// memory when it is no longer in use.
 template <class T>
 class NeverDestroyed {
  public:

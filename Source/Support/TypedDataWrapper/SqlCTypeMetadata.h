@@ -12,7 +12,7 @@ namespace Kovra::Support {
 // the application has set. It is a copyable value, created by SqlCTypeMetadataFactory.
 class SqlCTypeMetadata final : public TypeMetadata {
  public:
-  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}  // SetType must follow
+  explicit SqlCTypeMetadata(std::int16_t cType) : m_cType(cType) {}  // call SetType before use
   // Applies the defaults of a type. The octet length is unchanged.
   void SetType(const SqlCTypeRow& row, EncodingType encoding);
 
@@ -49,8 +49,8 @@ class SqlCTypeMetadataFactory {
   void ResetTypeDefaults(SqlCTypeMetadata& metadata) const;
 
  protected:
-  // Lets a driver define custom C types. It is called before the standard types are looked up, and returns
-  // true if it has set the defaults.
+  // Lets a data source define custom C types. It is called before the standard types are looked up, and
+  // returns true if it has set the defaults.
   virtual bool SetCustomTypeDefaults(SqlCTypeMetadata&) const { return false; }
 
  private:

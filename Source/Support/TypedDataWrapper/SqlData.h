@@ -60,8 +60,8 @@ class SqlData {
   bool m_isNull = false;
 };
 
-// Creates the SqlData subclass that suits a SQL type. It is stateless, so any thread may call it. A driver
-// derives from it to supply its own subclasses.
+// Creates the SqlData subclass that suits a SQL type. It is stateless, so any thread may call it. A data
+// source derives from it to supply its own subclasses.
 class SqlDataFactory {
  public:
   virtual ~SqlDataFactory() = default;
@@ -71,7 +71,7 @@ class SqlDataFactory {
   std::unique_ptr<SqlData> CreateNewSqlData(const SqlTypeMetadata& metadata) const;
 
  protected:
-  // Lets a driver supply its own SqlData subclass. Returns null to use the standard one.
+  // Lets a data source supply its own SqlData subclass. Returns null to use the standard one.
   virtual std::unique_ptr<SqlData> CreateNewCustomSqlData(const SqlTypeMetadata&) const { return nullptr; }
 };
 

@@ -7,7 +7,7 @@
 
 namespace Kovra::Support {
 
-// Creates the metadata of columns and parameters. It is stateless, so any thread may call it. A driver
+// Creates the metadata of columns and parameters. It is stateless, so any thread may call it. A data source
 // derives from it to add custom types or to change the defaults.
 class SqlTypeMetadataFactory {
  public:
@@ -24,8 +24,8 @@ class SqlTypeMetadataFactory {
   void ApplyTypeDefaults(std::int16_t code, SqlTypeMetadata& metadata) const;
 
  protected:
-  // These two functions let a driver define custom SQL types. They are called before the standard types are
-  // looked up, and return null or false for a code that they don't handle.
+  // These two functions let a data source define custom SQL types. They are called before the standard types
+  // are looked up, and return null or false for a code that they don't handle.
   virtual std::unique_ptr<SqlTypeMetadata> CreateNewCustomSqlTypeMetadata(std::int16_t /*code*/,
                                                                           bool /*isUnsigned*/,
                                                                           bool /*isAttached*/) const {

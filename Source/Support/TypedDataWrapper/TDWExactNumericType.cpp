@@ -300,8 +300,8 @@ std::weak_ordering operator<=>(const TDWExactNumericType& a, const TDWExactNumer
   return isNonNegative ? CompareMagnitudes(a, b) : CompareMagnitudes(b, a);
 }
 
-// Hashes the shortest plain notation, because equal values share it. All very long numbers get the same hash
-// code.
+// Hashes the value's shortest plain notation, which is the same for equal values such as 1.5 and 1.50. All
+// very long numbers get the same hash code.
 std::uint64_t TDWExactNumericType::GetHashCode(std::uint32_t seed) const {
   if (IsZero()) return MurmurHash3_x64_128("0", 1, seed);
   char buffer[kDigitBufferSize];

@@ -16,9 +16,9 @@
 
 namespace Kovra::Support {
 
-// A NUMERIC or DECIMAL value: a sign, a magnitude and a scale, which represent magnitude x 10^-scale. 1.50
-// and 1.5 compare equal, but each keeps its own scale. It is a 64-byte value type; only ToString, GetHashCode
-// and exceptions allocate.
+// A NUMERIC or DECIMAL value: a sign, a magnitude and a scale, which represent magnitude x 10^-scale. The
+// values 1.50 and 1.5 compare equal, but each keeps its own scale. It is a 64-byte value type; only ToString,
+// GetHashCode and exceptions allocate.
 //
 // A value that could not be parsed is invalid: it equals zero, and IsValid returns false.
 class TDWExactNumericType {

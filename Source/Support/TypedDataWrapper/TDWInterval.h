@@ -24,7 +24,7 @@ enum class IntervalField : std::uint8_t {
 };
 
 // Returns true if every value is in range for its field. The leading field and the fraction may have up to
-// nine digits. Every other field must be less than the next larger unit, such as 60 for minutes.
+// nine digits. The remaining fields must be less than 12 months, 24 hours, 60 minutes and 60 seconds.
 constexpr bool AreIntervalFieldsValid(std::span<const IntervalField> fields, const std::uint32_t* values) {
   constexpr std::uint32_t kNineDigits = 1'000'000'000;
   constexpr std::uint32_t kLimits[] = {kNineDigits, kNineDigits, 12, kNineDigits, 24, 60, 60, kNineDigits};

@@ -15,7 +15,7 @@ enum TDWType : std::int32_t {
   TDW_C_NUMERIC = 4,
   TDW_C_STINYINT = 5,
   TDW_C_UTINYINT = 6,
-  TDW_C_TINYINT = 7,  // an alias, like SHORT and LONG: its metadata has the signed type
+  TDW_C_TINYINT = 7,  // TINYINT, SHORT and LONG are aliases of the signed types
   TDW_C_SBIGINT = 8,
   TDW_C_UBIGINT = 9,
   TDW_C_SSHORT = 10,
@@ -45,7 +45,7 @@ enum TDWType : std::int32_t {
   TDW_C_GUID = 34,
   TDW_C_DEFAULT = 35,  // the default C type of the column's or parameter's SQL type
   TDW_C_XML = 36,
-  TDW_C_CUSTOM = 37,  // a driver-defined type
+  TDW_C_CUSTOM = 37,  // a data source's own type
 
   TDW_SQL_CHAR = 39,
   TDW_SQL_VARCHAR = 40,
@@ -88,7 +88,7 @@ enum TDWType : std::int32_t {
   TDW_SQL_INTERVAL_YEAR_TO_MONTH = 77,
   TDW_SQL_GUID = 78,
   TDW_SQL_NOTYPE = 79,
-  TDW_SQL_CUSTOM = 80,  // a driver-defined type
+  TDW_SQL_CUSTOM = 80,  // a data source's own type
 };
 
 // Flags for the categories that a type belongs to.

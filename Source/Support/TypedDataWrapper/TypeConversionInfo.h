@@ -18,7 +18,7 @@ class TypeConversionInfo {
                      const SqlConverterFactory& converters)
       : m_cTypes(cTypes), m_sqlTypes(sqlTypes), m_converters(converters) {}
 
-  // Returns the instance for a driver that has no custom types or converters.
+  // Returns the instance for a data source that has no custom types or converters.
   static const TypeConversionInfo& GetStandard();
 
   // Returns the C type that SQL_C_DEFAULT selects for a SQL type. Throws InvalidArgumentException if there is

@@ -9,8 +9,8 @@ class SqlDataFactory;
 class SqlTypeMetadataFactory;
 
 // Provides the factories for a connection's type metadata, values and converters. By default they are shared,
-// process-wide objects. A driver with custom types or conversions overrides the corresponding getters. Any
-// thread may call it.
+// process-wide objects. A data source with custom types or conversions overrides the corresponding getters.
+// Any thread may call it.
 class TypeFactoryProvider {
  public:
   virtual ~TypeFactoryProvider() = default;

@@ -83,7 +83,8 @@ class TypeMetadata {
   EncodingType m_encoding = EncodingType::None;
   std::size_t m_octetLength = 0;
   std::size_t m_length = 0;
-  // Null if there are no fields. Copies of the metadata share the map, so a change replaces it.
+  // The driver-specific fields, or null if there are none. Copies of the metadata share the map, so it is
+  // never modified: a change creates a new map.
   std::shared_ptr<const FieldMap> m_fields;
 };
 

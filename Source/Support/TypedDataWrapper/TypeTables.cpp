@@ -9,7 +9,9 @@ using namespace TypeClass;
 
 // Returns the C type with the same name as a datetime or interval SQL type. TDWType lists both groups in the
 // same order.
-constexpr TDWType GetSameCType(TDWType type) { return TDWType(type - TDW_SQL_TYPE_DATE + TDW_C_TYPE_DATE); }
+constexpr TDWType GetMatchingCType(TDWType type) {
+  return TDWType(type - TDW_SQL_TYPE_DATE + TDW_C_TYPE_DATE);
+}
 
 constexpr SqlTypeRow MakeDateTime(TDWType type, std::int16_t code, std::u16string_view name, Flag time,
                                   std::uint8_t size, std::uint8_t octetLength, std::uint8_t precision,
@@ -17,7 +19,7 @@ constexpr SqlTypeRow MakeDateTime(TDWType type, std::int16_t code, std::u16strin
   return {.type = type,
           .code = code,
           .name = name,
-          .defaultCType = GetSameCType(type),
+          .defaultCType = GetMatchingCType(type),
           .classes = static_cast<std::uint16_t>(DateTime | time),
           .columnSize = size,
           .displaySize = size,
@@ -35,7 +37,7 @@ constexpr SqlTypeRow MakeInterval(TDWType type, std::int16_t code, std::u16strin
   return {.type = type,
           .code = code,
           .name = name,
-          .defaultCType = GetSameCType(type),
+          .defaultCType = GetMatchingCType(type),
           .classes = Interval,
           .columnSize = size,
           .displaySize = static_cast<std::uint8_t>(size + 1),  // plus the sign
@@ -43,7 +45,7 @@ constexpr SqlTypeRow MakeInterval(TDWType type, std::int16_t code, std::u16strin
           .precision = precision,
           .length = kLeadingPrecision,
           .radix = 0,
-          // A single field without a fraction maps to DBTYPE_I4, and every other interval to DBTYPE_STR.
+          // A single field without a fraction maps to DBTYPE_I4, and all other intervals to DBTYPE_STR.
           .oleDbType = static_cast<std::uint8_t>(size == kLeadingPrecision ? 3 : 129)};
 }
 

@@ -9,9 +9,9 @@
 
 namespace Kovra::Support {
 
-// The properties that all columns of one SQL type share. Type names, categories and default metadata all come
-// from these rows. `code` is ODBC's concise type code. The ODBC 2 date and time types have separate rows
-// because their codes and names differ.
+// The properties of one SQL type. Type names, categories and default metadata all come from these rows.
+// `code` is ODBC's concise type code. The ODBC 2 date and time types have separate rows because their codes
+// and names differ.
 
 struct SqlTypeRow {
   TDWType type;
@@ -24,7 +24,7 @@ struct SqlTypeRow {
   std::uint8_t displaySize;
   std::uint8_t octetLength;
   std::uint8_t precision;
-  std::uint8_t length;  // for intervals the leading precision
+  std::uint8_t length;  // for an interval, the leading precision
   std::uint8_t radix;
   std::uint8_t oleDbType;
 
@@ -39,7 +39,7 @@ struct SqlTypeRow {
   }
 };
 
-// The properties that all buffers of one C type share.
+// The properties of one C type.
 struct SqlCTypeRow {
   TDWType type;  // the signed type for SQL_C_TINYINT, SQL_C_SHORT and SQL_C_LONG
   std::int16_t code;
@@ -48,7 +48,7 @@ struct SqlCTypeRow {
   std::uint8_t size;  // in bytes; 0 for variable-length types
   std::uint8_t precision;
   std::uint8_t scale;
-  std::uint8_t length;  // for intervals the leading precision
+  std::uint8_t length;  // for an interval, the leading precision
   std::uint8_t radix;
 
   constexpr bool IsUnsigned() const { return (classes & TypeClass::Integer) && name.front() == u'U'; }

@@ -31,7 +31,8 @@ std::optional<bool> SqlCTypeUtilities::GetParameterSignedness(const SqlCTypeMeta
                                                               const SqlTypeMetadata& sqlType) const {
   if (!cType.IsIntegerType()) return std::nullopt;
   if (FindCType(cType.GetTDWType())->IsUnsigned()) return true;
-  // A signed C type that is wider than the SQL type can hold signed and unsigned values alike.
+  // If the signed C type is wider than the SQL type, it can hold both the signed and the unsigned range of
+  // that type, so the signedness is unknown.
   const SqlTypeRow* row = FindSqlType(sqlType.GetTDWType());
   if (!row || row->octetLength < cType.GetFixedSize()) return std::nullopt;
   return false;

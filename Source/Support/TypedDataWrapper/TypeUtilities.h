@@ -12,7 +12,7 @@ class SqlCTypeMetadata;
 class SqlTypeMetadata;
 
 // Classifies ODBC type codes for callers that have no metadata object. It is stateless, so any thread may
-// call it. A driver with custom types overrides the virtual functions.
+// call it. A data source with custom types overrides the virtual functions.
 class TypeUtilities {
  public:
   virtual ~TypeUtilities() = default;

@@ -157,8 +157,8 @@ TEST(AgreementTest, IntervalsKeepTheirTotalSecondsOrMonths) {
 }
 
 // Checks that fetching a value's string form as `cType` gives the same result as fetching the value itself.
-void ExpectSameFromText(std::int16_t sqlType, const auto& value, std::int16_t cType,
-                        FetchOptions options = {}) {
+void ExpectSameResultViaString(std::int16_t sqlType, const auto& value, std::int16_t cType,
+                               FetchOptions options = {}) {
   const std::string text = Fetch(sqlType, value, SQL_C_CHAR, options);
   const std::string direct = Fetch(sqlType, value, cType, options);
   EXPECT_EQ(Fetch(SQL_VARCHAR, text, cType, options), direct) << text;
@@ -169,8 +169,8 @@ TEST(AgreementTest, ValuesSurviveARoundTripThroughStrings) {
   std::mt19937_64 random(1);
   for (int i = 0; i < 2'000; ++i) {
     const std::uint64_t bits = random() >> random() % 64;
-    ExpectSameFromText(SQL_BIGINT, static_cast<std::int64_t>(bits), SQL_C_SBIGINT);
-    ExpectSameFromText(
+    ExpectSameResultViaString(SQL_BIGINT, static_cast<std::int64_t>(bits), SQL_C_SBIGINT);
+    ExpectSameResultViaString(
         SQL_DECIMAL, TDWExactNumericType(static_cast<std::int64_t>(bits), static_cast<std::int16_t>(i % 38)),
         SQL_C_NUMERIC, {.scale = i % 38});
 
@@ -196,22 +196,24 @@ TEST(AgreementTest, ValuesSurviveARoundTripThroughStrings) {
                                     take(60),
                                     take(60),
                                     static_cast<std::uint32_t>(random() % 1'000 * 1'000'000)};
-    ExpectSameFromText(SQL_TYPE_TIMESTAMP, timestamp, SQL_C_TYPE_TIMESTAMP, {.columnPrecision = 3});
-    ExpectSameFromText(SQL_TYPE_DATE, TDWDate{timestamp.year, timestamp.month, timestamp.day},
-                       SQL_C_TYPE_DATE);
+    ExpectSameResultViaString(SQL_TYPE_TIMESTAMP, timestamp, SQL_C_TYPE_TIMESTAMP, {.columnPrecision = 3});
+    ExpectSameResultViaString(SQL_TYPE_DATE, TDWDate{timestamp.year, timestamp.month, timestamp.day},
+                              SQL_C_TYPE_DATE);
 
     const bool isNegative = i % 2 == 1;
-    ExpectSameFromText(
+    ExpectSameResultViaString(
         SQL_INTERVAL_DAY_TO_SECOND,
         TDWDaySecondInterval{{take(100), take(24), take(60), take(60), take(1000)}, isNegative},
         SQL_C_INTERVAL_DAY_TO_SECOND, {.columnPrecision = 3});
-    ExpectSameFromText(SQL_INTERVAL_MINUTE_TO_SECOND,
-                       TDWMinuteSecondInterval{{take(100), take(60), take(1000)}, isNegative},
-                       SQL_C_INTERVAL_MINUTE_TO_SECOND, {.columnPrecision = 3});
-    ExpectSameFromText(SQL_INTERVAL_HOUR_TO_MINUTE, TDWHourMinuteInterval{{take(100), take(60)}, isNegative},
-                       SQL_C_INTERVAL_HOUR_TO_MINUTE);
-    ExpectSameFromText(SQL_INTERVAL_YEAR_TO_MONTH, TDWYearMonthInterval{{take(100), take(12)}, isNegative},
-                       SQL_C_INTERVAL_YEAR_TO_MONTH);
+    ExpectSameResultViaString(SQL_INTERVAL_MINUTE_TO_SECOND,
+                              TDWMinuteSecondInterval{{take(100), take(60), take(1000)}, isNegative},
+                              SQL_C_INTERVAL_MINUTE_TO_SECOND, {.columnPrecision = 3});
+    ExpectSameResultViaString(SQL_INTERVAL_HOUR_TO_MINUTE,
+                              TDWHourMinuteInterval{{take(100), take(60)}, isNegative},
+                              SQL_C_INTERVAL_HOUR_TO_MINUTE);
+    ExpectSameResultViaString(SQL_INTERVAL_YEAR_TO_MONTH,
+                              TDWYearMonthInterval{{take(100), take(12)}, isNegative},
+                              SQL_C_INTERVAL_YEAR_TO_MONTH);
   }
 }
 

@@ -140,8 +140,8 @@ TEST(ConvertedAgreementTest, ConvertingThenFetchingMatchesFetchingDirectly) {
     if (!converted.ends_with(state)) converted += " " + state;
 
     std::string expected = fetch(source);
-    // SQL-to-SQL conversion uses other SQLSTATEs than fetching for lost interval fields and for lost digits
-    // of a timestamp.
+    // For lost interval fields and lost digits of a timestamp, SQL-to-SQL conversion and fetching report
+    // different SQLSTATEs.
     const bool hasNoSeconds = isToInterval && target.value->GetMetadata().GetPrecision() == 0;
     if (hasNoSeconds && (from.IsIntervalType() || from.IsCharacterData()) && expected.ends_with(" 01S07"))
       expected = "22015";
@@ -189,7 +189,7 @@ TEST(ConvertedAgreementTest, InvalidEncodingLeavesTheTargetEmpty) {
   EXPECT_EQ(target.value->GetLength(), 0U);
 }
 
-// A SqlData that provides less space than requested, as a driver's custom subclass may.
+// A SqlData that provides less space than requested, as a data source's custom subclass may.
 class LimitedSqlData : public SqlData {
  public:
   LimitedSqlData(const SqlTypeMetadata& type, std::size_t capacity)

@@ -79,12 +79,12 @@ TEST(ConvertedValuesTest, FloatingPoint) {
 
 TEST(ConvertedValuesTest, DatesAndTimes) {
   constexpr TDWTime kTime = {10, 20, 30, 123'456'789};
-  constexpr TDWTime kNoTime = {25, 0, 0, 0};
+  constexpr TDWTime kInvalidTime = {25, 0, 0, 0};
   constexpr TDWTimestamp kTimestamp = {2024, 1, 31, 10, 20, 30, 123'456'789};
   // A time keeps its fraction and is not validated.
   EXPECT_EQ(Convert(SQL_TYPE_TIME, kTime, SQL_TYPE_TIME, {.precision = 3}), "10:20:30.123 01S07");
   EXPECT_EQ(Convert(SQL_TYPE_TIME, kTime, SQL_TYPE_TIME, {.precision = 9}), "10:20:30.123456789");
-  EXPECT_EQ(Convert(SQL_TYPE_TIME, kNoTime, SQL_TYPE_TIME), "25:00:00");
+  EXPECT_EQ(Convert(SQL_TYPE_TIME, kInvalidTime, SQL_TYPE_TIME), "25:00:00");
   EXPECT_EQ(Convert(SQL_TYPE_TIMESTAMP, kTimestamp, SQL_TYPE_TIME, {.precision = 1}), "10:20:30.1 01S07");
   EXPECT_EQ(Convert(SQL_TYPE_TIMESTAMP, kTimestamp, SQL_TYPE_TIMESTAMP, {.precision = 2}),
             "2024-01-31 10:20:30.12 01S07");
@@ -118,7 +118,8 @@ TEST(ConvertedValuesTest, Intervals) {
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_SECOND, kSeconds, SQL_INTERVAL_DAY_TO_SECOND, {.precision = 3}, 6),
             "-1 01:01:01.123 01S07");
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_SECOND, kSeconds, SQL_INTERVAL_HOUR_TO_MINUTE), "22015");
-  // The leading precision is checked for every type. 50,000 days in seconds overflow 32 bits.
+  // The leading precision is checked for every type. The number of seconds in 50,000 days doesn't fit in 32
+  // bits.
   constexpr TDWSingleFieldInterval kDays = {{50'000}};
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY, kDays, SQL_INTERVAL_DAY, {.length = 4}), "22015");
   EXPECT_EQ(ConvertInterval(SQL_INTERVAL_DAY, kDays, SQL_INTERVAL_SECOND), "22015");

@@ -17,9 +17,9 @@ class ConverterFactoryTest : public testing::Test, protected IWarningListener {
                                             SqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(cType));
   }
 
-  void PostError(const ErrorException& error) override { Note("error ", error); }
-  void PostWarning(const ErrorException& warning) override { Note("warning ", warning); }
-  void Note(const char* kind, const ErrorException& exception) {
+  void PostError(const ErrorException& error) override { Record("error ", error); }
+  void PostWarning(const ErrorException& warning) override { Record("warning ", warning); }
+  void Record(const char* kind, const ErrorException& exception) {
     m_posted = kind + std::string(exception.GetSqlState()) + " " + exception.GetMessageKey().GetAsUtf8();
     for (const kovra_wstring& parameter : exception.GetMessageParams())
       m_posted += " " + parameter.GetAsUtf8();

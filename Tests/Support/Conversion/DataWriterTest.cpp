@@ -39,23 +39,23 @@ std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t c
   return joined;
 }
 
-TEST(DataWriter, FillsEveryPartInEveryKindOfEncoding) {
+TEST(DataWriter, EveryPartButTheLastFillsTheBuffer) {
   const auto source = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_VARCHAR);
   source->SetEncoding(EncodingType::Utf8);
   constexpr auto kIso2022Japanese = EncodingType{17}, kShiftJis = EncodingType{18},
                  kEucJapanese = EncodingType{19};
   const struct {
     EncodingType encoding;
-    const char* words;
+    const char* sample;
   } cases[] = {{EncodingType::Utf8, "a😀ü😀😀世"},    {EncodingType::Utf16LE, "a😀ü😀😀世"},
                {EncodingType::Utf16BE, "a😀ü😀😀世"}, {EncodingType::Utf32LE, "a😀ü😀😀世"},
                {kShiftJis, "a世界bcあ"},           {kEucJapanese, "a世界bc丂"},
                {kIso2022Japanese, "a世界bcあ"}};
-  for (const auto& [encoding, words] : cases) {
+  for (const auto& [encoding, sample] : cases) {
     const char* const name = EncodingTraits::GetEncodingName(encoding);
     const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
     std::string text;
-    while (text.size() < 200) text += words;
+    while (text.size() < 200) text += sample;
     const std::string expected = EncodeWithIcu(text, name);
     DataWriter writer(*source, SqlCTypeMetadataFactory(encoding).CreateNewSqlCTypeMetadata(SQL_C_CHAR));
     for (std::size_t capacity = 2 * unitSize; capacity < expected.size() + 10; ++capacity) {

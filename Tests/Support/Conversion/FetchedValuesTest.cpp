@@ -160,10 +160,10 @@ TEST(FetchedValuesTest, ExactNumericsAsText) {
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact(".05"), SQL_C_CHAR, {.capacity = 2}), "22003");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact(".05"), SQL_C_CHAR, {.capacity = 3}), ".0 (3) 01004");
 
-  TDWExactNumericType unreadable;
-  unreadable.Set("x", false);
-  EXPECT_EQ(Fetch(SQL_DECIMAL, unreadable, SQL_C_CHAR), "22003");
-  EXPECT_EQ(Fetch(SQL_DECIMAL, unreadable, SQL_C_SLONG), "22003");
+  TDWExactNumericType invalid;
+  invalid.Set("x", false);
+  EXPECT_EQ(Fetch(SQL_DECIMAL, invalid, SQL_C_CHAR), "22003");
+  EXPECT_EQ(Fetch(SQL_DECIMAL, invalid, SQL_C_SLONG), "22003");
 }
 
 TEST(FetchedValuesTest, DatesAndTimes) {
@@ -282,7 +282,7 @@ TEST(FetchedValuesTest, Guids) {
             "01000000");
 }
 
-TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
+TEST(FetchedValuesTest, StringsFollowTheTextOptions) {
   g_textOptions = {.numericLeadingZero = true,
                    .numericOmitScaleZeros = false,
                    .timestampFractionAlways = true,
@@ -295,11 +295,11 @@ TEST(FetchedValuesTest, TextFollowsTheDriversOptions) {
             "1900-01-01 00:00:00.0");
   EXPECT_EQ(Fetch(SQL_INTERVAL_MONTH, TDWSingleFieldInterval{{4}, true}, SQL_C_CHAR), "-04");
   g_textOptions = {.recodeTextAsBinary = true};
-  const EncodingType usual = kovra_wstring::GetSqlCharDataEncoding();
+  const EncodingType original = kovra_wstring::GetSqlCharDataEncoding();
   kovra_wstring::SetSqlCharDataEncoding(EncodingType::Latin1);
   EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4\u00f6", SQL_C_BINARY), "E4F6");
   EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4\u00f6", SQL_C_BINARY, {.capacity = 1}), "E4 (2) 01004");
-  kovra_wstring::SetSqlCharDataEncoding(usual);
+  kovra_wstring::SetSqlCharDataEncoding(original);
   g_textOptions = {};
   EXPECT_EQ(Fetch(SQL_VARCHAR, "\u00e4", SQL_C_BINARY), "C3A4");
 }
@@ -324,7 +324,7 @@ TEST(FetchedValuesTest, TextAsText) {
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 7}), "\u00e4\u00f6 (6) 01004");
   // The last byte is an incomplete code unit and is dropped.
   EXPECT_EQ(Fetch(SQL_WVARCHAR, "a\0b"s, SQL_C_WCHAR, {.encoding = EncodingType::Utf16LE}), "a");
-  // The reported length covers the whole string, however long it is.
+  // The reported length covers the whole string, even a long one.
   std::string text;
   for (int i = 0; i < 600; ++i) text += "\u00e4";
   EXPECT_EQ(Fetch(SQL_VARCHAR, text, SQL_C_WCHAR, {.capacity = 4}), "\u00e4 (1200) 01004");
@@ -460,7 +460,8 @@ TEST(FetchedValuesTest, TextAsIntervals) {
     SCOPED_TRACE(text);
     EXPECT_EQ(Fetch(SQL_VARCHAR, text, cType), expected);
   }
-  // 178,956,971 days would wrap around to 8 hours in 32-bit arithmetic.
+  // 178,956,971 hours fit. The same number of days must be rejected, and not wrap around to 8 hours in 32-bit
+  // arithmetic.
   EXPECT_EQ(Fetch(SQL_VARCHAR, "178956971", SQL_C_INTERVAL_HOUR, {.leadingPrecision = 9}),
             "0d 178956971h 0m 0s 0");
   EXPECT_EQ(Fetch(SQL_VARCHAR, "178956971 00", SQL_C_INTERVAL_HOUR, {.leadingPrecision = 9}), "22015");

@@ -55,7 +55,8 @@ struct ConversionStep {
 // outcome in the format of ShowResult.
 std::string ConvertInSequence(std::string_view text, std::initializer_list<ConversionStep> steps);
 
-// Stores a string or a fixed-size value. A string is passed in UTF-8, even for SQL_C_WCHAR.
+// Converts a string or a fixed-size value to a parameter value. A string is passed in UTF-8, even for
+// SQL_C_WCHAR.
 template <class T>
 std::string Store(std::int16_t cType, const T& value, std::int16_t sqlType,
                   const StoreOptions& options = {}) {

@@ -1,3 +1,5 @@
+// Passes arbitrary bytes as parameter values through every conversion from a C type to a SQL type.
+
 #include <gtest/gtest.h>
 
 #include <cstring>

@@ -80,7 +80,7 @@ TEST(StoredValuesTest, NumericStructures) {
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_NUMERIC, {.precision = 4, .cPrecision = 4}), "12345");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12345"), SQL_DECIMAL, {.precision = 4, .cPrecision = 10}), "12345");
 
-  SQL_NUMERIC_STRUCT negative = Numeric("300", 0);  // with a precision that is too small
+  SQL_NUMERIC_STRUCT negative = Numeric("300", 0);  // the precision 0 is too small, but is ignored
   negative.sign = 2;
   EXPECT_EQ(Store(SQL_C_NUMERIC, negative, SQL_INTEGER), "-300");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("32767.9"), SQL_SMALLINT), "32767");

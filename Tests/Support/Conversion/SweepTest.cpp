@@ -172,12 +172,11 @@ class RecordingListener : public IBulkConversionListener {
   std::uint32_t m_row = 1;
 };
 
-// Combines values of one type into a column, with a NULL after each. CompareAs checks that bulk conversion
-// gives the same outcome as converting the values one at a time.
-class ValuesOfColumn {
+// Combines values of one type into a column, with a NULL after each value. CompareAs checks that bulk
+// conversion gives the same outcome as converting the values one at a time.
+class BulkColumn {
  public:
-  explicit ValuesOfColumn(const std::vector<const SqlData*>& values)
-      : m_metadata(values.front()->GetMetadata()) {
+  explicit BulkColumn(const std::vector<const SqlData*>& values) : m_metadata(values.front()->GetMetadata()) {
     for (const SqlData* value : values) m_stride = std::max(m_stride, value->GetLength() + 1);
     m_copies.resize(values.size() * 2 * m_stride);
     for (const SqlData* value : values) {
@@ -249,7 +248,7 @@ TEST(SweepTest, BulkConversionMatchesSingleValueConversion) {
     kinds[{type.GetTDWType(), type.GetEncoding(), type.GetPrecision()}].push_back(&column.GetValue());
   }
   for (const auto& [kind, values] : kinds) {
-    const ValuesOfColumn column(values);
+    const BulkColumn column(values);
     for (int type = TDW_C_CHAR; type <= TDW_C_GUID; ++type) {
       const SqlCTypeRow* cType = FindCType(static_cast<TDWType>(type));
       if (cType == nullptr || !SqlConverterFactory::CanConvert(std::get<0>(kind), cType->type)) continue;

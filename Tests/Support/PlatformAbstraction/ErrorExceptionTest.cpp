@@ -62,7 +62,7 @@ TEST(ErrorExceptionTest, ToString) {
             u"CustomState=\"08P01\" MessageParameters=[\"a\\\"b\", \"c\"]}");
 }
 
-// Throws the value and returns what DescribeCurrentException makes of it.
+// Throws the value, catches it and returns the result of DescribeCurrentException.
 template <class Thrown>
 kovra_wstring Describe(Thrown thrown) {
   try {

@@ -28,8 +28,8 @@ TEST_F(FileTest, OpenModes) {
   constexpr const char* kAbsent = nullptr;  // The file must not exist afterward.
   const struct {
     FileOpenMode mode;
-    // The expected contents after "x" was written to an existing file that holds "old", and to a missing
-    // file.
+    // The expected contents after writing "x". `old` is for an existing file that holds "old", and `fresh` is
+    // for a file that didn't exist.
     const char* old;
     const char* fresh;
   } cases[] = {

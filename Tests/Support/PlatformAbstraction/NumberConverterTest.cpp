@@ -85,7 +85,8 @@ TEST(NumberConverterTest, StrictIntegerParsingRejectsOtherCharacters) {
 
 TEST(NumberConverterTest, TextToFloatingPoint) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  constexpr double kNone = 12345;  // Marks a string without a number: an error if strict, and otherwise 0.
+  // Marks a string without a number. Strict parsing rejects it, and non-strict parsing returns 0.
+  constexpr double kNone = 12345;
   const struct {
     const char* text;
     double number;
@@ -173,7 +174,7 @@ TEST(NumberConverterTest, FloatingPointNumbersKeepTheirDigits) {
   for (int i = 0; i < 200'000; ++i) {
     double number = std::bit_cast<double>(random());
     if (!std::isfinite(number)) continue;
-    // Scale every second number to an everyday magnitude, where fixed-point notation is used.
+    // Scale half of the numbers to a moderate magnitude, for which fixed-point notation is used.
     int exponent = 0;
     if (i % 2) number = std::ldexp(std::frexp(number, &exponent), static_cast<int>(random() % 80) - 50);
     for (int digits : {7, 15}) {

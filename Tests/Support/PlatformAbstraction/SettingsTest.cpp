@@ -244,8 +244,8 @@ TEST_F(SettingsTest, StoresSettingsInTheFileThatTheyAreReadFrom) {
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
   EXPECT_EQ(KovraSettingReader::ReadStoredSettings().at(u"LogLevel").GetStringValue(), "4");
 
-  // The user's registry file is created if the ini file can't be. It then stays in use even if the ini file
-  // could be created.
+  // If the ini file can't be created, the settings go to the user's registry file. That file then stays in
+  // use, even when the ini file could be created later.
   const std::string registry = ".config/kovra/registry.ini";
   KovraSettingReader::SetIniFileName(m_folder.GetPath("no folder/kovra.ini"));
   for (const char* level : {"1", "2"}) {

@@ -34,15 +34,15 @@ std::string Watch(const std::string& prefix, Answer&& answer) {
   return steps;
 }
 
-TEST(StepHook, ReportsEachStepToTheHost) {
+TEST(StepHook, ReportsEachStepToTheTestProgram) {
   EXPECT_EQ(Watch("p:", [](WatchedThread& thread) { thread.Continue(); }), "p:one p:two p:three ");
 }
 
 TEST(StepHook, StopsReportingAfterAProtocolError) {
   EXPECT_EQ(Watch("", [](WatchedThread& thread) { thread.Continue(1); }), "one ");
   EXPECT_EQ(Watch("", [](WatchedThread& thread) { thread.Close(); }), "one ");
-  // A message holds at most 999 bytes. With a prefix of 997 bytes no step fits; with 996, only "three" is too
-  // long.
+  // A message holds at most 999 bytes. With a prefix of 997 bytes, no step's name fits. With 996 bytes, only
+  // "three" is too long.
   EXPECT_EQ(Watch(std::string(997, 'x'), [](WatchedThread&) {}), "");
   EXPECT_EQ(Watch(std::string(996, 'x'), [](WatchedThread& thread) { thread.Continue(); }).size(), 2000u);
 }

@@ -34,8 +34,8 @@ TEST(ThreadPoolTest, RunsTasksConcurrently) {
   pool.RemoveUser();
 }
 
-// A thread that was woken but hasn't dequeued its task yet must not be counted as available for a second
-// task.
+// A thread that was woken but hasn't dequeued its task yet must not count as idle when a second task is
+// posted.
 TEST(ThreadPoolTest, WaitingThreadTakesOneTaskOnly) {
   std::deque<std::latch> latches;  // The latches must outlive the pool, whose threads may still use them.
   std::deque<Task> tasks;

@@ -69,7 +69,7 @@ TEST_F(Security, AuthenticatesTheClientToTheServer) {
   EXPECT_THAT(m_log.lines, testing::HasSubstr("Security context has been established."));
 }
 
-TEST_F(Security, PrincipalsMayLackTheirRealm) {
+TEST_F(Security, AcceptsPrincipalsWithoutARealm) {
   const auto user = m_factory.GetLocalCredentials();
   EXPECT_NE(user->GetCredentialHandle(u"ada"), nullptr);
   EXPECT_EQ(user->GetCredentialHandle(u"ada"), user->GetCredentialHandle(u"ada"));

@@ -27,7 +27,7 @@ TEST(ICUUtilsTest, FindsEncodingsByName) {
       {"TIS-620", kWindows874},
       {"windows-949", kWindows949},
       {"Shift-JIS", kSjis},
-      // These names are found through ICU's aliases. The first alias that the driver knows wins.
+      // These names are found through ICU's aliases. The driver uses the first alias that it knows.
       {"ISO-8859-1", Latin1},
       {"windows-1252", Ibm5348},
   };
@@ -77,7 +77,7 @@ TEST(TrailingBlankTrimmerTest, TrimsWholeCodeUnits) {
       {Utf16BE, "\0a \0"sv, "\0a \0"sv},
       {Utf32BE, "\0\0\0a\0\0\0\t"sv, "\0\0\0a"sv},
       {kSjis, "\x83\x41 \t"sv, "\x83\x41"sv},
-      {kIso2022Jp, "\x1B$B%\""sv, "\x1B$B%\"\x1B(B"sv},  // Encoding it again adds the final escape sequence.
+      {kIso2022Jp, "\x1B$B%\""sv, "\x1B$B%\"\x1B(B"sv},  // Re-encoding adds the final escape sequence.
   };
   for (const auto& c : cases) {
     TrailingBlankTrimmer trimmer(c.encoding);

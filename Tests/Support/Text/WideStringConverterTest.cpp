@@ -81,7 +81,7 @@ TEST(WideStringConverterTest, DecodesAsIcuDoes) {
     Icu icu(encoding);
     for (int i = 0; i < 3000; ++i) {
       std::string bytes = kovra_wstring(random.Make(random.Pick(60), false)).GetAsString(encoding);
-      if (i % 2 == 0 && !bytes.empty()) {  // Corrupt every second string.
+      if (i % 2 == 0 && !bytes.empty()) {  // Corrupt half of the strings.
         bytes.resize(bytes.size() - random.Pick(4) % bytes.size());
         const std::string garbage = random.MakeBytes(random.Pick(5));
         bytes.replace(random.Pick(bytes.size() + 1), random.Pick(3), garbage);

@@ -184,7 +184,7 @@ TEST(ExactNumericTest, FailedAdjustmentLeavesTheValueUnchanged) {
   EXPECT_EQ(TDWExactNumericType("1e32767").GetPrecision(), 32768);
 }
 
-TEST(ExactNumericTest, HashesEqualValuesAlike) {
+TEST(ExactNumericTest, EqualValuesHaveEqualHashCodes) {
   const auto hash = [](const std::string& text) { return TDWExactNumericType(text).GetHashCode(7); };
   EXPECT_EQ(hash("1.50"), hash("1.5"));
   EXPECT_EQ(hash("150."), hash("15e1"));

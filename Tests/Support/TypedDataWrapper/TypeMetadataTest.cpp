@@ -151,7 +151,7 @@ TEST(SqlTypeMetadataTest, ChecksPrecisionAndScale) {
   g_textOptions = {};
 }
 
-TEST(SqlTypeMetadataTest, ChangesTheSignOfIntegers) {
+TEST(SqlTypeMetadataTest, ChangesTheSignednessOfIntegers) {
   const auto bigint = Make(SQL_BIGINT, true);
   bigint->SetUnsigned(false);
   EXPECT_EQ(bigint->GetTDWType(), TDW_SQL_SBIGINT);
@@ -297,7 +297,7 @@ TEST(SqlCDataTest, ResetAllocatesNothing) {
   EXPECT_EQ(CountAllocations(), before);
 }
 
-TEST(SqlDataTest, FixedValuesStartWithTheirDefault) {
+TEST(SqlDataTest, FixedSizeValueHasADefaultAndKeepsItsLength) {
   const SqlDataFactory factory;
   const auto metadata = Make(SQL_TYPE_TIMESTAMP);
   const auto timestamp = factory.CreateNewSqlData(*metadata);

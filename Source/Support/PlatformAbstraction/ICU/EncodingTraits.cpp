@@ -15,7 +15,8 @@ struct Encoding {
   bool isAsciiCompatible;
 };
 
-// Indexed by EncodingType. Properties and type metadata hold these numbers, so the order is fixed.
+// Indexed by EncodingType. The order must not change, because data source properties and type metadata
+// identify an encoding by its index.
 constexpr Encoding kEncodings[] = {
     {"UTF-8", 4, true},  // 0
     {"UTF-16LE", 2, false},

@@ -18,8 +18,8 @@ struct IdleConverters {
   auto& Get(EncodingType encoding) { return slots[static_cast<std::size_t>(encoding)]; }
 
   ~IdleConverters() {
-    for (auto& ofEncoding : slots) {
-      for (auto& slot : ofEncoding) ucnv_close(slot.exchange(nullptr));
+    for (auto& encodingSlots : slots) {
+      for (auto& slot : encodingSlots) ucnv_close(slot.exchange(nullptr));
     }
   }
 };

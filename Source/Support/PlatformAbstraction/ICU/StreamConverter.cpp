@@ -93,8 +93,8 @@ class StreamConverter : public IStreamConverter {
   }
 
  protected:
-  // Converts as many whole characters as fit. After Done the source is empty; after Incomplete it holds the
-  // start of a character.
+  // Converts as many whole characters as fit. If the result is Done, the source is empty. If it is
+  // Incomplete, the source holds only the first bytes of a character.
   virtual TranscodeResult Step(SourceBytes& source, TargetBytes& target, bool isFinal) = 0;
 
  private:
@@ -245,7 +245,7 @@ class IcuStreamConverter final : public StreamConverter {
   // that no character is split.
   void EncodeSome(TargetBytes& target) {
     if (target.GetSize() > 2 * kMaxCharacterSize) {
-      // The reserve after this limit holds the rest of a character that crosses the limit.
+      // Stop before the end of the target, so that a character that crosses the limit can still be completed.
       TargetBytes limited{target.next, target.end - kMaxCharacterSize};
       const bool hasReachedLimit = !Encode(m_encoder.get(), m_decoded, limited, false);
       target.next = limited.next;

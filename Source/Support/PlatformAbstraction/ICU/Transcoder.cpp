@@ -53,7 +53,7 @@ struct CodeUnits {
 
 // Each of the following structs describes one encoding with three members:
 // - Read decodes one character and advances `next` past it, or returns why it can't.
-// - Write encodes one character and returns its size. It may write up to four bytes in any case.
+// - Write encodes one character and returns its size. It needs four bytes of space for any character.
 // - kPlainBelow is the limit below which a character is "plain": one code unit that equals its code point.
 
 struct Utf8 : CodeUnits<std::uint8_t> {
@@ -229,7 +229,7 @@ template <class From, class To>
 constexpr char32_t kPlainBelow = std::min(From::kPlainBelow, To::kPlainBelow);
 
 // Returns zero if all kCount code units are below kLimit. If the code units fill exactly eight bytes, the set
-// bits of the result show which of them are not.
+// bits of the result mark the code units that are at or above kLimit.
 template <class Encoding, char32_t kLimit, std::size_t kCount>
 std::uint64_t FindUnitsAtOrAbove(const unsigned char* units) {
   static_assert(std::has_single_bit(static_cast<std::uint32_t>(kLimit)));
@@ -255,8 +255,9 @@ template <class From, class To, std::size_t kCount>
   std::memcpy(target, &converted, sizeof converted);
 }
 
-// Converts kCount code units and returns true if all of them are plain and fit in the target. Otherwise
-// returns false; for a single block of UTF-8, it still converts the plain characters at the start.
+// If the next kCount code units are all plain and fit in the target, converts them and returns true.
+// Otherwise returns false. In a single block of UTF-8, the plain characters before the first non-plain one
+// are still converted.
 template <class From, class To, std::size_t kCount>
 [[gnu::always_inline]] inline bool ConvertPlain(SourceBytes& source, TargetBytes& target) {
   constexpr std::size_t kFromSize = kCount * sizeof(typename From::Unit);
@@ -279,7 +280,8 @@ template <class From, class To, std::size_t kCount>
 }
 
 // Converts the end of the source if it is plain and shorter than a block. It converts the last kBlock code
-// units, which overlap those already converted, so it may be called only directly after a plain block.
+// units at once, including some that were already converted. Therefore, call it only directly after a plain
+// block.
 template <class From, class To>
 [[gnu::always_inline]] inline void ConvertPlainEnd(SourceBytes& source, TargetBytes& target) {
   using FromUnit = typename From::Unit;

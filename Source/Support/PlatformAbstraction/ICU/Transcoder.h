@@ -28,7 +28,8 @@ enum class TranscodeResult {
 
 // A fast conversion function for one pair of encodings, which doesn't use ICU. It converts as many whole
 // characters as possible, and advances `source` and `target` past them. Characters that the target encoding
-// lacks become 0x1A. A transcoder keeps no state, so any thread may call it, and after any result.
+// lacks become 0x1A. A transcoder keeps no state, so any thread may call it, and it needs no reset after an
+// error.
 using Transcoder = TranscodeResult (*)(SourceBytes& source, TargetBytes& target);
 
 // Returns the transcoder for a pair of encodings, or null if there is none. Transcoders exist only for the

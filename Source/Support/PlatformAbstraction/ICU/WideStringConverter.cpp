@@ -55,8 +55,8 @@ struct Chunk {
   }
 };
 
-// Converts the whole string. A short result is allocated once, at its exact size. For a long one, the length
-// of the source is reserved as an estimate.
+// Converts the whole string. A short result is allocated once, at its exact size. For a long result, the
+// length of the source is reserved as an estimate.
 template <class String>
 String ConvertToString(TextConversion conversion, std::size_t sourceLength) {
   String text;

@@ -6,7 +6,7 @@
 namespace Kovra::Support {
 
 // A replacement for std::shared_mutex, for rarely contended locks that are taken for every fetched row or
-// value. Without contention it needs about a fifth of the instructions. Waiting threads sleep. The lock is
+// value. Without contention it needs about a fifth as many instructions. Waiting threads sleep. The lock is
 // not fair: a steady stream of readers can starve a writer.
 class LightMutex {
  public:

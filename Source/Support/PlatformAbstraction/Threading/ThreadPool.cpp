@@ -78,7 +78,7 @@ bool ThreadPool::IsIdle() const {
 
 void ThreadPool::StopAllWorkers() {
   Workers& workers = GetWorkers();
-  const std::lock_guard oneAtATime(workers.stopLock);
+  const std::lock_guard stopGuard(workers.stopLock);
   std::vector<std::thread> threads;
   {
     const std::lock_guard lock(workers.lock);

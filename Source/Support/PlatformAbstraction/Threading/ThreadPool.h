@@ -15,8 +15,8 @@ class ITask {
 };
 
 // Runs asynchronous ODBC calls. The pool starts a new thread whenever no idle one is available, and keeps its
-// threads until the last user is removed. Any thread may call it, but a task must not call RemoveUser or
-// StopAllWorkers.
+// threads until StopAllWorkers is called or its last user calls RemoveUser. Any thread may call it, but a
+// task must not call RemoveUser or StopAllWorkers.
 //
 // The destructor waits for the running tasks. A static pool must therefore be wrapped in NeverDestroyed, or
 // an application that exits during a query would hang.

@@ -8,7 +8,7 @@
 namespace Kovra::Support {
 
 // A warning or error that the conversion of a value produced. The standard results are constants that all
-// threads share, so returning one doesn't allocate, and callers never delete them. A driver's custom
+// threads share, so returning one doesn't allocate, and callers never delete them. A data source's custom
 // converter may return its own results, which must live as long as the converter.
 class ConversionResult {
  public:

@@ -18,9 +18,10 @@ enum BulkSourceLayout : std::uint32_t {
   BULK_LAYOUT_CUSTOM = 0x8000  // a custom subclass of SqlToCBulkSource
 };
 
-// Every value of a bulk source has a length in bytes, which only character and binary data use. A length of
-// -n means that only the first n bytes of a longer value are present. The lowest values are markers instead:
-// kBulkNull means NULL, and the others up to kLastBulkMarker mean that the value has an error.
+// Every value of a bulk source has a length in bytes, which matters only for character and binary data. A
+// length of -n means that only the first n bytes of a longer value are present. The four most negative
+// lengths are markers for any type: kBulkNull means NULL, and the next three mean that the value has an
+// error.
 inline constexpr std::int32_t kBulkNull = std::numeric_limits<std::int32_t>::min();
 inline constexpr std::int32_t kLastBulkMarker = kBulkNull + 3;
 
@@ -30,7 +31,7 @@ struct SqlToCBulkSource {
   std::uint32_t rowCount;
 };
 
-// A column whose values and lengths are each a fixed number of bytes apart.
+// A column whose values are a fixed number of bytes apart (the stride). The lengths have their own stride.
 struct StridedBulkSource : SqlToCBulkSource {
   const void* data;
   std::ptrdiff_t dataStride;  // in bytes, like lengthStride

@@ -18,7 +18,7 @@ class TypeMetadata;
 
 // Creates converters from SQL types to C types, from C types to SQL types, and between SQL types. Its tables
 // are constants, so it is cheap to construct, and several threads may call it concurrently. A converter may
-// outlive the factory. A driver derives from this class to replace or add converters.
+// outlive the factory. A data source derives from this class to replace or add converters.
 class SqlConverterFactory {
  public:
   virtual ~SqlConverterFactory() = default;
@@ -27,9 +27,9 @@ class SqlConverterFactory {
   // Throws InvalidTypeConversionException if the conversion is unsupported.
   std::unique_ptr<ISqlToCConverter> CreateNewSqlToCConverter(const SqlTypeMetadata& source,
                                                              const SqlCTypeMetadata& target) const;
-  // Creates a converter for bulk fetch. Returns null if the conversion is unsupported, or if the driver has a
-  // custom converter for these types, which handles only single values. A driver with a custom column layout
-  // overrides this function.
+  // Creates a converter for bulk fetch. Returns null if the conversion is unsupported, or if the data source
+  // has a custom converter for these types, which handles only single values. A data source with a custom
+  // column layout overrides this function.
   virtual std::unique_ptr<ISqlToCBulkConverter> CreateNewSqlToCBulkConverter(
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
 
@@ -46,8 +46,8 @@ class SqlConverterFactory {
   // Returns true if a standard converter from `source` to `target` exists.
   static bool CanConvert(TDWType source, TDWType target);
 
-  // These are the counterparts of CanConvert for a driver's custom C types, which have no TDWType of their
-  // own.
+  // These are the counterparts of CanConvert for a data source's custom C types, which have no TDWType of
+  // their own.
   virtual bool CanConvertCustomCToSql(std::int16_t /*cType*/, TDWType /*sqlType*/) const { return false; }
   virtual bool CanConvertSqlToCustomC(TDWType /*sqlType*/, std::int16_t /*cType*/) const { return false; }
 
@@ -56,7 +56,8 @@ class SqlConverterFactory {
   void SetTypeConversionInfo(const TypeConversionInfo* info) { m_typeConversionInfo = info; }
 
  protected:
-  // These functions let a driver supply custom converters. They return null to use the standard converter.
+  // These functions let a data source supply custom converters. They return null to use the standard
+  // converter.
   virtual std::unique_ptr<ISqlToCConverter> CreateNewCustomSqlToCConverter(
       const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const;
   virtual std::unique_ptr<ICToSqlConverter> CreateNewCustomCToSqlConverter(

@@ -14,8 +14,8 @@
 //   Report operator()(const void* source, std::size_t size, SqlData& target);
 namespace Kovra::Support {
 
-// Converts the plain value Source to the plain value Target. Edge loads the source: it is CEdge for a C value
-// and SqlEdge for a SQL value.
+// Converts a plain value of type Source to a plain value of type Target. Edge loads the source: it is CEdge
+// for a C value and SqlEdge for a SQL value.
 template <template <class> class Edge, class Source, class Target>
 class ToSqlFunctor {
  public:

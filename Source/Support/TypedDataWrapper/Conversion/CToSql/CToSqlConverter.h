@@ -10,7 +10,7 @@
 
 namespace Kovra::Support {
 
-// Converts parameter values one at a time. It handles NULL and passes every other value to the functor.
+// Converts parameter values one at a time. It handles NULL and passes all other values to the functor.
 template <class Functor>
 class CToSqlConverter final : public ICToSqlConverter {
  public:
@@ -28,9 +28,9 @@ class CToSqlConverter final : public ICToSqlConverter {
   Functor m_functor;
 };
 
-// CToSqlCreators holds the converter factory functions for one C type, indexed by SQL type from TDW_SQL_CHAR.
-// An entry is null if the conversion is unsupported. The From*.cpp files instantiate GetCToSqlCreators, so
-// that the converters compile in parallel.
+// CToSqlCreators holds the converter factory functions for one C type, indexed by SQL type; index 0 is
+// TDW_SQL_CHAR. An entry is null if the conversion is unsupported. The From*.cpp files instantiate
+// GetCToSqlCreators, so that the converters compile in parallel.
 using CToSqlCreator = OwningPtr<ICToSqlConverter> (*)(const SqlCTypeMetadata&, const SqlTypeMetadata&);
 using CToSqlCreators = std::array<CToSqlCreator, TDW_SQL_GUID - TDW_SQL_CHAR + 1>;
 

@@ -13,7 +13,7 @@ namespace Kovra::Support {
 
 // CEdge is the application's end of a conversion. It loads a plain value (see PlainValues.h) from an
 // application's buffer and stores one there. The buffer holds ODBC's C structure for the type and may be
-// unaligned. This primary template serves the values that have the same layout as that structure. Only
+// unaligned. The primary template handles plain values that have the same layout as that structure. Only
 // character and binary data use the size argument of Load.
 template <class Value>
 struct CEdge {

@@ -95,8 +95,8 @@ std::size_t DataWriter::TakeCarryOver(std::byte* target, std::size_t available) 
 inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t available, bool fillsTarget) {
   std::size_t length = TakeCarryOver(target, available);
   if (length < available && !m_rest.empty()) length += Convert(target + length, available - length);
-  // Split a character to fill the buffer. If nothing has been written yet, split it in any case, so that even
-  // the smallest buffer makes progress.
+  // Split the next character if the buffer must be filled. Also split it if nothing has been written yet, so
+  // that a call with a very small buffer still returns some data.
   if (length < available && !m_rest.empty() && (fillsTarget || length == 0)) {
     m_carryOver = {m_buffer, Convert(m_buffer, sizeof m_buffer - m_unitSize)};
     length += TakeCarryOver(target + length, available - length);
@@ -160,8 +160,8 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
   return MeasureRest();
 }
 
-// This runs for every fetched string that is re-encoded. Flattening it saves 7% of the instructions for a
-// short string.
+// This function runs for every fetched string that is re-encoded. Inlining its callees saves 7% of the
+// instructions for a short string.
 [[gnu::flatten]] Report DataWriter::ConvertWhole(const void* data, std::size_t size, TargetBuffer target,
                                                  std::int64_t& fullLength) {
   Start(data, size);

@@ -78,7 +78,8 @@ class DataWriter {
   }
 
   bool FitsTerminator(TargetBuffer target) const { return !m_isTerminated || target.capacity >= m_unitSize; }
-  // Returns the number of bytes available for data: the capacity in whole code units, less the terminator.
+  // Returns the number of bytes available for data: the capacity rounded down to whole code units, minus the
+  // terminator.
   std::size_t GetAvailableBytes(TargetBuffer target) const {
     const std::size_t capacity = target.capacity & ~(m_unitSize - 1);
     return m_isTerminated && capacity > 0 ? capacity - m_unitSize : capacity;
@@ -113,7 +114,7 @@ class DataWriter {
   EncodingType m_sourceEncoding;
   EncodingType m_encoding;            // the target's encoding
   std::size_t m_unitSize = 1;         // the size of the target's code units
-  std::size_t m_sourceUnitSize = 1;   // used to drop an incomplete code unit at the end of the source
+  std::size_t m_sourceUnitSize = 1;   // the source's size is rounded down to a multiple of this
   std::span<const std::byte> m_rest;  // the source bytes that remain to be written
 
   bool m_isAtStart = false;                 // no part of the current value has been converted yet

@@ -19,8 +19,8 @@ bool DeclaredLength::Add(const void* data, std::size_t size) {
     for (std::size_t i = firstHighByte; i < size; i += 2) m_characters += (bytes[i] & 0xFC) != 0xDC;
   }
   m_size += size;
-  // The byte count is the only limit for other encodings, and for invalid Unicode that starts no new
-  // character.
+  // The number of bytes is limited too. This covers the encodings whose characters aren't counted above, and
+  // invalid input such as a long run of continuation bytes.
   const std::size_t longest = EncodingTraits::GetMaxBytesPerCodePoint(m_encoding);
   return std::max(m_characters, (m_size + longest - 1) / longest) <= m_maxCharacters;
 }
@@ -35,14 +35,14 @@ bool HasAllowedLength(const SqlData& value, const Format& format) {
          DeclaredLength(format.maxLength, format.targetEncoding).Add(value.GetBuffer(), size);
 }
 
-Report Refuse(Report report, SqlData& target) {
+Report Reject(Report report, SqlData& target) {
   target.SetLength(0);
   return report;
 }
 
 // Reports a truncation: as an error for a parameter, and as a warning for any other value.
 Report ReportTruncation(const Format& format, SqlData& target) {
-  return format.direction == Direction::CToSql ? Refuse(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target)
+  return format.direction == Direction::CToSql ? Reject(MAKE_STRING_RIGHT_TRUNCATION_ERROR(), target)
                                                : MAKE_STRING_RIGHT_TRUNCATION();
 }
 
@@ -95,7 +95,7 @@ Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
     const SingleByteText text({next, std::min(kChunkLength, readCount - i) * unitSize},
                               format.sourceEncoding);
     end = text.IsValid() ? parser.Parse(text.Get(), end) : nullptr;
-    if (end == nullptr) return Refuse(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
+    if (end == nullptr) return Reject(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
   }
   target.SetLength(static_cast<std::size_t>(end - bytes));
   const bool isWhole = readCount == digitCount;
@@ -106,7 +106,7 @@ Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
 Report StoreImage(const BinaryImage& image, SqlData& target) {
   target.SetLength(image.GetSize());
   target.SetConvertedLength(image.GetSize());
-  if (target.GetLength() < image.GetSize()) return Refuse(MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection), target);
+  if (target.GetLength() < image.GetSize()) return Reject(MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection), target);
   std::memcpy(target.GetBuffer(), image.GetData(), image.GetSize());
   return {};
 }

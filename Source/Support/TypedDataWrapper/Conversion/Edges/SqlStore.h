@@ -32,7 +32,7 @@ Report StoreImage(const BinaryImage& image, SqlData& target);
 // in parts that end anywhere, even inside a character.
 class DeclaredLength {
  public:
-  // A length of 0 sets no limit. Binary values are checked as Latin-1.
+  // A length of 0 sets no limit. For a binary value, pass Latin-1, so that each byte counts as one character.
   DeclaredLength(std::size_t length, EncodingType encoding) : m_maxCharacters(length), m_encoding(encoding) {}
 
   // Counts the next part and returns whether the value still fits.

@@ -30,15 +30,15 @@ bool StripEscape(std::string_view& text, std::string_view prefix, std::size_t mi
 bool ParseSpecialNumber(std::string_view text, double& out) {
   const bool isNegative = text.starts_with('-');
   const std::string_view name = text.substr(isNegative);
-  const auto begins = [&](std::string_view word) {
+  const auto abbreviates = [&](std::string_view word) {
     return name.size() >= 3 && StringUtils::EqualsIgnoringCase(name, word.substr(0, name.size()));
   };
-  if (begins("infinity")) {
+  if (abbreviates("infinity")) {
     out = isNegative ? -std::numeric_limits<double>::infinity() : std::numeric_limits<double>::infinity();
     return true;
   }
   out = std::numeric_limits<double>::quiet_NaN();
-  return !isNegative && begins("nan");
+  return !isNegative && abbreviates("nan");
 }
 
 // Returns true if `text` is a well-formed number of any size. This distinguishes an out-of-range error from
@@ -190,8 +190,8 @@ Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTime
     const bool isEscape = (part == DateTimePart::Date && StripEscape(text, "{d '", 16)) ||
                           (part == DateTimePart::Time && StripEscape(text, "{t '", 14)) ||
                           StripEscape(text, "{ts '", 26);
-    // When a timestamp is wanted, a string that is too short for a {ts ...} escape falls through and is
-    // reported as an invalid character value.
+    // If the target is a timestamp and the string is too short for a {ts ...} escape, parsing continues below
+    // and reports an invalid character value.
     if (!isEscape && (part != DateTimePart::Both || text.size() >= 26)) return noDateTimeError;
   }
 

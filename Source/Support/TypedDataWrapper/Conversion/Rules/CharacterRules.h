@@ -19,11 +19,12 @@ Report ParseNumber(std::string_view text, T& out);
 // Parses a number and fits it to NUMERIC(precision, scale).
 Report ParseNumeric(std::string_view text, NumericFormat format, TDWExactNumericType& out);
 
-// The part that a string must contain. Both is used for timestamps and accepts a date, a time or both.
+// The part that a string must contain. DateTimePart::Both, which is for timestamps, accepts a date alone, a
+// time alone, or a date with a time.
 enum class DateTimePart { Date, Time, Both };
 // Parses a date, a time or both, optionally in an ODBC escape such as {d '2020-02-29'}. A missing time
-// defaults to midnight and a missing date to today. Returns `noDateTimeError` for an empty string or a
-// malformed escape, unless `part` is Time.
+// defaults to midnight and a missing date to today. For an empty string or a malformed escape, returns
+// `noDateTimeError`; if `part` is Time, the error is always an invalid character value.
 Report ParseDateTime(std::string_view text, DateTimePart part, Report noDateTimeError, TDWTimestamp& out);
 
 // The accepted notations for an interval. AlsoLiteral, used for fetching and for parameters, also accepts a

@@ -11,7 +11,8 @@ Report Convert(const IntervalFields& value, const Format& format, TDWExactNumeri
   const std::uint32_t whole = value[interval.GetLeading()];
   const bool isLimited = format.direction == Direction::SqlToSql && interval.HasSeconds();
   if (isLimited && whole > kLargestIntervalField) return MAKE_INTERVAL_FIELD_OVERFLOW(kNoDirection);
-  // A zero without seconds fits even if the target has no digits before the decimal point.
+  // For an interval type without seconds, the value 0 fits even if the target has no digits before the
+  // decimal point.
   const int wholeDigits =
       whole == 0 && !interval.HasSeconds() ? 0 : NumberConverter::GetNumberOfDigits(whole);
   if (wholeDigits > format.targetNumeric.maxWholeDigits) return NumericOutOfRange(value.isNegative);

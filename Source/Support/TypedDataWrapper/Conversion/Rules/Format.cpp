@@ -94,7 +94,7 @@ std::int8_t GetNumericStructScale(const TypeMetadata& type) {
 }
 
 // Returns the condition to report when a parameter value loses digits or fields.
-ResultKind GetLossOfParameter(const TypeMetadata& source, const TypeMetadata& target) {
+ResultKind GetParameterLossKind(const TypeMetadata& source, const TypeMetadata& target) {
   if (target.IsDatetimeType() || (source.IsDatetimeType() && target.IsCharacterData()))
     return CONV_DATETIME_FIELD_OVERFLOW;
   if (target.IsIntegerType())
@@ -139,15 +139,15 @@ void Format::InitSqlToC(const TypeMetadata& source, const TypeMetadata& target) 
 }
 
 void Format::InitCToSql(const TypeMetadata& source, const TypeMetadata& target) {
-  lossKind = GetLossOfParameter(source, target);
+  lossKind = GetParameterLossKind(source, target);
   noDateTimeError = MAKE_INVALID_CHAR_VALUE_FOR_CAST();
   isSourceChecked = source.IsIntervalType() || source.IsDatetimeType() || source.IsBinaryType();
   if (target.IsCharacterOrBinaryType()) maxLength = target.GetLength();
-  // So that each byte counts as one character.
+  // With Latin-1, the length check counts each byte as one character.
   if (target.IsBinaryType()) targetEncoding = EncodingType::Latin1;
   if (IsBit(source)) targetInterval.leadingPrecision = kAnyPrecision;
-  // A precision outside 0 to 9 leaves the unit of the fraction unknown. Setting both precisions to 0 rejects
-  // every nonzero fraction and every conversion to a string.
+  // A precision outside 0 to 9 leaves the unit of the fraction unknown. Setting the leading and the
+  // fractional precision to 0 rejects every nonzero fraction and every conversion to a string.
   if (source.IsIntervalType() && source.GetPrecision() != sourceInterval.precision)
     sourceInterval = {.type = sourceInterval.type, .leadingPrecision = 0};
   if (target.IsExactNumericType()) {
@@ -157,20 +157,20 @@ void Format::InitCToSql(const TypeMetadata& source, const TypeMetadata& target) 
 }
 
 void Format::InitSqlToSql(const TypeMetadata& source, const TypeMetadata& target) {
-  const bool isAsText = target.IsCharacterData();
-  if (isAsText && IsTime(source)) lossKind = CONV_STRING_RIGHT_TRUNCATION;
+  const bool isToString = target.IsCharacterData();
+  if (isToString && IsTime(source)) lossKind = CONV_STRING_RIGHT_TRUNCATION;
   // Losing an interval field is an error. If the target has seconds, only fractional digits can be lost,
   // which is a warning.
   if (target.IsIntervalType() && !targetInterval.HasSeconds() &&
       (source.IsIntervalType() || source.IsCharacterData()))
     lossKind = CONV_INTERVAL_FIELD_OVERFLOW;
-  isSourceChecked = isAsText && source.IsIntervalType();
+  isSourceChecked = isToString && source.IsIntervalType();
   intervalText = IntervalText::Plain;
   if (target.IsExactNumericType()) targetNumeric = GetNumericFormat(source, target, direction);
 }
 
-// Replaces a fractional truncation with `lossKind`. If that is an overflow, the direction is inverted: a
-// value that was rounded down was too large.
+// Replaces a fractional truncation with `lossKind`. If `lossKind` is an overflow, kRoundedDown becomes
+// kTooLarge and kRoundedUp becomes kTooSmall.
 Report Format::ClassifyLoss(Report report) const {
   if (lossKind == CONV_NONE) return {};
   const bool hasDirection = lossKind == CONV_NUMERIC_OUT_OF_RANGE || lossKind == CONV_INTERVAL_FIELD_OVERFLOW;

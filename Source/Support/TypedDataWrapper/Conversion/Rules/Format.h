@@ -26,7 +26,7 @@ enum class Direction : std::uint8_t {
 // Everything that the conversion rules need to know about a source and a target type. A converter computes it
 // once, in its constructor.
 struct Format {
-  // Throws HY104 if an SQL_C_NUMERIC parameter has a scale that its structure can't hold.
+  // Throws HY104 if a SQL_C_NUMERIC parameter has a scale that its structure can't hold.
   Format(const TypeMetadata& source, const TypeMetadata& target, Direction direction);
 
   // Maps a rule's report to the condition that ODBC requires for this conversion. The rules report all lost

@@ -17,8 +17,8 @@ void EndAt(FormattedText& text, const char* end) {
   text.minLength = text.length;
 }
 
-// Writes a field as two digits, or as `digits` digits in the second overload. Clears `fits` if the value has
-// more digits.
+// Writes a field with two digits; the second overload takes the number of digits. Sets `fits` to false if the
+// value needs more digits.
 char* PutField(char* out, std::uint32_t value, bool& fits) {
   fits = fits && value < 100;
   out[0] = static_cast<char>('0' + value / 10 % 10);
@@ -112,8 +112,8 @@ FormattedText FormatInteger(std::uint64_t value) {
 }
 
 FormattedText FormatValue(float value, const Format&) {
-  // From one million upward, seven significant digits leave no fraction. Rounding first makes halves round
-  // away from zero.
+  // From one million upward, seven significant digits leave no fraction. std::round makes a value that ends
+  // in .5 round away from zero instead of to an even number.
   return FormatFloatingPoint(std::fabs(value) >= 1e6F ? std::round(value) : value, WriteDigits<7>);
 }
 

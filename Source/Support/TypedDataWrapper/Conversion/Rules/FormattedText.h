@@ -30,8 +30,9 @@ struct FormattedText {
   Report onRejection = MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection);
   Report onTruncation;           // reported if at least minLength characters fit, but not all
   bool canTruncateWide = false;  // whether truncation is also allowed for wide characters
-  bool mayEndInPoint = false;
-  Report report;  // reported if the string fits; if `stored` is false, there is no string
+  bool mayEndInPoint = false;    // whether a truncated string may end with the decimal point
+
+  Report report;  // reported if the string fits; Report::stored is false if there is no string
 
   std::size_t GetLength() const { return std::size_t{length} + zeros; }
   // Returns the number of characters to write when `available` characters fit, and sets `out` to the report.

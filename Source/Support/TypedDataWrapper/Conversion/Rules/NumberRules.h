@@ -49,7 +49,7 @@ constexpr Report ConvertNumber(S value, T& out) {
   return {};
 }
 
-// This overload lets infinities pass, which the overload for double would report as out of range.
+// Copies a float unchanged. Without this overload, the one for double would report infinity as out of range.
 constexpr Report ConvertNumber(float value, float& out) {
   out = value;
   return {};

@@ -4,11 +4,12 @@
 
 namespace Kovra::Support {
 
-// The warnings and errors that a conversion can report. ConversionResult.cpp maps each to its SQLSTATE and
-// message.
+// The warnings and errors that a conversion can report. CONV_FRACTIONAL_TRUNCATION and
+// CONV_STRING_RIGHT_TRUNCATION are warnings, and all later kinds are errors. ConversionResult.cpp maps each
+// to its SQLSTATE and message.
 enum ResultKind : std::uint16_t {
   CONV_NONE,
-  CONV_FRACTIONAL_TRUNCATION,  // the first two conditions are warnings; the rest are errors
+  CONV_FRACTIONAL_TRUNCATION,
   CONV_STRING_RIGHT_TRUNCATION,
   CONV_STRING_RIGHT_TRUNCATION_ERROR,
   CONV_NUMERIC_OUT_OF_RANGE,
@@ -20,7 +21,7 @@ enum ResultKind : std::uint16_t {
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION,
   CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK,
   CONV_NULL_INDICATOR_NOT_SUPPLIED,
-  CONV_CUSTOM_STATE,  // a driver's ConversionResult subclass, which overrides PostToDiagnostics
+  CONV_CUSTOM_STATE,  // a data source's ConversionResult subclass, which overrides PostToDiagnostics
 };
 
 // The values of Report::info.

@@ -13,7 +13,7 @@
 
 namespace Kovra::Support {
 
-// Converts fetched values one at a time. It handles NULL and passes every other value to the functor.
+// Converts fetched values one at a time. It handles NULL and passes all other values to the functor.
 template <class Functor>
 class SqlToCConverter final : public ISqlToCConverter {
  public:

@@ -24,7 +24,7 @@
 // receives the untruncated length in bytes, without a terminator.
 namespace Kovra::Support {
 
-// Converts the plain value Source to the plain value Target.
+// Converts a plain value of type Source to a plain value of type Target.
 template <class Source, class Target>
 class ValueFunctor {
  public:

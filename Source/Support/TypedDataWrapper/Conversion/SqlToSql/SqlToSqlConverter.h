@@ -16,7 +16,7 @@
 
 namespace Kovra::Support {
 
-// Converts SQL values one at a time. It handles NULL and passes every other value to the functor.
+// Converts SQL values one at a time. It handles NULL and passes all other values to the functor.
 template <class Functor>
 class SqlToSqlConverter final : public ISqlToSqlConverter {
  public:
@@ -50,7 +50,7 @@ inline constexpr std::size_t kSqlValueKind = []<std::size_t... I>(std::index_seq
 }
 (std::make_index_sequence<kSqlValueKindCount>());
 
-// The kind of each SQL type, indexed from TDW_SQL_CHAR.
+// The kind of each SQL type; index 0 is TDW_SQL_CHAR.
 inline constexpr auto kSqlValueKindOfType = []<int... kType>(std::integer_sequence<int, kType...>) {
   return std::array{kSqlValueKind<PlainValue<static_cast<TDWType>(TDW_SQL_CHAR + kType)>>...};
 }

@@ -11,7 +11,8 @@ OwningPtr<ISqlToSqlConverter> CreateSqlToSqlConverter(const SqlTypeMetadata& sou
   return std::make_unique<SqlToSqlConverter<Functor>>(source, target);
 }
 
-// Returns true if some pair of types of these kinds has a conversion that can succeed.
+// Returns true if at least one type of the source kind can be converted to a type of the target kind.
+// Conversions that always report an error don't count.
 constexpr bool AreKindsConvertible(std::size_t source, std::size_t target) {
   for (std::size_t from = 0; from < kSqlValueKindOfType.size(); ++from) {
     if (kSqlValueKindOfType[from] != source) continue;

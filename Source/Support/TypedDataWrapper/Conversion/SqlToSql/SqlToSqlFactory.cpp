@@ -1,8 +1,8 @@
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/Conversion/SqlToSql/SqlToSqlConverter.h"
 
-// This part of SqlConverterFactory is in its own file, so that only programs that use the SQL-to-SQL
-// converters link them.
+// This part of SqlConverterFactory is in its own file, so that the SQL-to-SQL converters are linked only into
+// the programs that use them.
 namespace Kovra::Support {
 namespace {
 
