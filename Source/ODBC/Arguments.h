@@ -11,8 +11,8 @@
 #include "Support/kovra_wstring.h"
 
 // Wrappers for the string and value arguments of ODBC functions. The exported functions create them, so that
-// the rest of the driver needn't distinguish ANSI from wide calls or handle terminators and length units.
-// They point into the application's memory and own nothing.
+// the rest of the driver does not have to distinguish ANSI from wide calls or handle terminators and length
+// units. They point into the application's memory and own nothing.
 
 namespace Kovra::ODBC {
 
@@ -31,8 +31,8 @@ class TextIn {
   TextIn(const SQLWCHAR* text, SQLINTEGER length, SQLINTEGER minLength = 0)
       : m_text(text), m_length(length), m_minLength(minLength), m_form(TextForm::Wide) {}
 
-  // Returns the string, which is a null string for a null pointer. Throws HY090 if the length is below
-  // `minLength` and isn't SQL_NTS.
+  // Returns the string. A null pointer gives a null string. Throws HY090 if the length is below `minLength`
+  // and isn't SQL_NTS.
   kovra_wstring Read(EncodingType ansiEncoding) const;
 
  private:
@@ -42,8 +42,8 @@ class TextIn {
   TextForm m_form;
 };
 
-// The new value of an attribute or a descriptor field. Numbers and pointers are passed in the SQLPOINTER
-// itself. For a string it holds the address, and the length counts bytes.
+// The new value of an attribute or a descriptor field. A number or a pointer is passed as the SQLPOINTER's
+// own value. For a string, the SQLPOINTER holds the string's address, and the length counts bytes.
 class ValueIn {
  public:
   ValueIn(TextForm form, SQLPOINTER value, SQLINTEGER length)
@@ -54,8 +54,8 @@ class ValueIn {
   T GetNumber() const {
     return static_cast<T>(reinterpret_cast<std::uintptr_t>(m_value));
   }
-  // Returns the value as a string, which is a null string for a null pointer. Throws HY090 for a negative
-  // length other than SQL_NTS.
+  // Returns the value as a string. A null pointer gives a null string. Throws HY090 for a negative length
+  // other than SQL_NTS.
   kovra_wstring GetText() const;
   // Returns the value as a pointer, a number or a string, depending on `type`.
   AttributeData GetData(AttributeData::Type type) const;

@@ -19,6 +19,7 @@ namespace {
 
 SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
 
+// Repeats an asynchronous call until it has finished, and returns its result.
 template <class Call>
 SQLRETURN Collect(const Call& call) {
   SQLRETURN result;
@@ -55,7 +56,7 @@ class AsyncTest : public ConnectionFixture {
   }
   std::string GetStates() const { return GetRecords(SQL_HANDLE_STMT, m_statement, false); }
 
-  // Starts an asynchronous SQLExecDirect and pauses its worker at step 0, 1 or 2.
+  // Starts an asynchronous SQLExecDirect and pauses its worker at the step hook kSteps[step].
   std::unique_ptr<WatchedThread> ExecuteUntilStep(const char* sql, int step) {
     auto worker = std::make_unique<WatchedThread>();
     s_worker = worker.get();
@@ -173,7 +174,6 @@ TEST_F(AsyncTest, CanBeCanceledUntilTheExecutionIsComplete) {
   }
 }
 
-// SQLCancel has no effect once the worker has finished.
 TEST_F(AsyncTest, IgnoresACancelAfterTheWorkerHasFinished) {
   for (const SQLLEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
     EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, m_connection), SQL_SUCCESS);
@@ -227,8 +227,8 @@ TEST_F(AsyncTest, RunsDataAtExecutionSynchronously) {
   EXPECT_EQ(Finish("syntax"), SQL_ERROR);
 }
 
-// Freeing a handle ends the call at any step, even if the worker then holds the last reference to the
-// statement.
+// Freeing a handle must end the asynchronous call at whichever step the worker is paused, even if the worker
+// then holds the last reference to the statement.
 TEST_F(AsyncTest, AllowsFreeingAnyHandleDuringACall) {
   for (int step = 0; step < 3; ++step) {
     for (const SQLSMALLINT type : {SQL_HANDLE_STMT, SQL_HANDLE_DBC, SQL_HANDLE_ENV}) {
@@ -270,7 +270,7 @@ TEST_F(AsyncTest, DisconnectCancelsPendingCallsUnlessInATransaction) {
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
 }
 
-// Runs an operation asynchronously, including those that the driver keeps synchronous because of unixODBC.
+// Runs any operation asynchronously, even one that the driver keeps synchronous because of unixODBC.
 template <auto kOperation, class... Arguments>
 SQLRETURN CallAsync(SQLHANDLE handle, const Arguments&... arguments) {
   return DoTask<Task<kOperation, Mode::Asynchronous>>("SQLFetch", handle, arguments...);

@@ -55,7 +55,7 @@ TEST_F(BatchTest, CanStopAtTheFirstFailure) {
   EXPECT_EQ(ScriptedExecutor::s_executions, before + 2);
 }
 
-// The warning of the second statement cancels the batch; that statement still succeeds.
+// The listener cancels the batch when the second statement posts its warning. That statement still succeeds.
 TEST_F(BatchTest, StartsNoStatementAfterACancel) {
   struct Canceler : IWarningListener {
     void PostError(const ErrorException&) override {}

@@ -189,8 +189,8 @@ TEST_F(Browsing, RequestsEmptyOrWrongSettingsAgain) {
 }
 
 // If the output string of the first call is truncated, the driver does not connect, so that the application
-// can still get the whole string. A later call connects anyway, and its error takes precedence over the
-// truncation warning.
+// can still get the whole string. If the output string of a later call is truncated, the driver connects. An
+// error from connecting then takes precedence over the truncation warning.
 TEST_F(Browsing, ReportsATruncatedOutputString) {
   EXPECT_EQ(Browse("DSN=Sample", 5), "99 01004 DSN=");
   SQLDisconnect(m_connection);

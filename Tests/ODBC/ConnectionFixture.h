@@ -16,7 +16,9 @@
 namespace Kovra::ODBC {
 
 // A fake data source connection. It requires HOST, UID and PWD, accepts only one password, supports
-// transactions, and records the calls that it receives. Some host names make it fail or warn.
+// transactions, and records the calls that it receives. Some values of HOST change its behavior: "again"
+// requests HOST again, "nowhere" throws 08S01, "picky" connects but posts error 08004, and "old" posts a
+// warning.
 class TestServer : public DSI::TestConnection {
  public:
   using TestConnection::TestConnection;

@@ -27,7 +27,7 @@ class ConnectionTest : public ConnectionFixture {
 
   using Getter = std::function<SQLRETURN(SQLPOINTER value, SQLSMALLINT capacity, SQLINTEGER* length)>;
   // Returns the bytes that `get` writes, or the SQLSTATEs if it fails. It calls `get` with two differently
-  // filled buffers, so the bytes that agree are those that were written.
+  // filled buffers, so only the bytes that were written are equal in both.
   std::string Read(const Getter& get) {
     std::array<char, 300> buffers[2];
     buffers[0].fill('\x55');
@@ -293,7 +293,7 @@ class Transactions : public ConnectionTest {
   SQLHANDLE m_statement = nullptr;
 };
 
-TEST_F(Transactions, LastFromTheFirstExecutionToCommitOrRollback) {
+TEST_F(Transactions, BeginAtTheFirstExecutionAndEndAtCommitOrRollback) {
   Connect();
   EXPECT_EQ(Execute(), "");
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");

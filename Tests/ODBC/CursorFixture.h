@@ -32,7 +32,7 @@ using Cell = std::optional<std::string>;
 // Table::RetrieveData throws 22018 for a cell with this content.
 inline const std::string kUnreadable = "This can't be read.";
 
-struct ColumnOfTable {
+struct TableColumn {
   std::int16_t type;
   std::vector<Cell> cells = {};
   std::size_t length = 100;
@@ -44,10 +44,10 @@ struct ColumnOfTable {
 // `batchSize` isn't 0, it supports bulk fetch and delivers its rows in batches of that size.
 class Table : public DSI::DSISimpleResultSet {
  public:
-  explicit Table(std::vector<ColumnOfTable> columns, std::size_t batchSize = 0)
+  explicit Table(std::vector<TableColumn> columns, std::size_t batchSize = 0)
       : m_data(std::move(columns)), m_batchSize(batchSize) {
     const auto list = std::make_shared<DSI::DSIResultSetColumns>();
-    for (const ColumnOfTable& column : m_data) {
+    for (const TableColumn& column : m_data) {
       auto type = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(column.type, false, column.isAttached);
       if (type->IsCharacterData()) type->SetEncoding(column.encoding);
       DSI::DSIColumnMetadata metadata;
@@ -105,7 +105,7 @@ class Table : public DSI::DSISimpleResultSet {
     if (m_onWait) std::exchange(m_onWait, nullptr)();
   }
 
-  std::vector<ColumnOfTable> m_data;
+  std::vector<TableColumn> m_data;
   std::shared_ptr<const DSI::DSIResultSetColumns> m_columns;
   const std::size_t m_batchSize;
   std::vector<PairedBulkSource::Pair> m_pairs;

@@ -26,10 +26,10 @@ class Memory {
   // expectation.
   std::ptrdiff_t Check() {
     const auto wrong = std::ranges::mismatch(m_bytes, m_expected).in1;
-    const std::ptrdiff_t place = wrong == m_bytes.end() ? -1 : wrong - m_bytes.begin();
+    const std::ptrdiff_t offset = wrong == m_bytes.end() ? -1 : wrong - m_bytes.begin();
     std::ranges::fill(m_bytes, kUntouched);
     std::ranges::fill(m_expected, kUntouched);
-    return place;
+    return offset;
   }
 
  private:
@@ -49,10 +49,10 @@ constexpr bool kByRow = true, kByColumn = false;
 
 class RowsetTest : public CursorFixture, public testing::WithParamInterface<Layout> {};
 
-TEST_P(RowsetTest, WritesWhatIsBoundAndNothingElse) {
+TEST_P(RowsetTest, WritesOnlyToTheBoundBuffers) {
   const auto [rowsetSize, isByRow, offset, batchSize] = GetParam();
   constexpr std::size_t kRows = 2'500;
-  ColumnOfTable numbers{SQL_BIGINT}, texts{SQL_VARCHAR}, wideTexts{SQL_WVARCHAR};
+  TableColumn numbers{SQL_BIGINT}, texts{SQL_VARCHAR}, wideTexts{SQL_WVARCHAR};
   for (std::size_t i = 0; i < kRows; ++i) {
     numbers.cells.push_back(BytesOf(i * 1'000'000'007));
     texts.cells.push_back(i % 5 == 4 ? Cell() : "text " + std::to_string(i));
@@ -218,7 +218,7 @@ struct Buffers {
 class FetchModeTest : public CursorFixture, public testing::WithParamInterface<std::size_t> {};
 INSTANTIATE_TEST_SUITE_P(Batches, FetchModeTest, testing::Values(0, 2));
 
-TEST_P(FetchModeTest, ABadValueFailsOnlyItsRow) {
+TEST_P(FetchModeTest, AnInvalidValueFailsOnlyItsRow) {
   Table table({{SQL_BIGINT, {BytesOf(1L), BytesOf(1L << 40), {}, BytesOf(4L), BytesOf(5L)}},
                {SQL_VARCHAR, {"a", "b", "c", "much too long", "e"}},
                {SQL_WVARCHAR, {"a", "\xFF", "c", "d", GetParam() > 0 ? "\xFF" : kUnreadable}}},
@@ -251,7 +251,7 @@ TEST_P(FetchModeTest, ABadValueFailsOnlyItsRow) {
 }
 
 TEST_P(FetchModeTest, LengthAndIndicatorMayBeBoundSeparately) {
-  const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), {}, BytesOf(3)}};
+  const TableColumn column{SQL_INTEGER, {BytesOf(1), {}, BytesOf(3)}};
   Table table({column, column, column}, GetParam());
   std::array<SQLINTEGER, 3> values[3]{};
   std::array<SQLLEN, 3> length{9, 9, 9}, indicator{9, 9, 9};
@@ -265,8 +265,8 @@ TEST_P(FetchModeTest, LengthAndIndicatorMayBeBoundSeparately) {
   EXPECT_EQ(TakeDiagnostics(), "22002 2/1, 22002 2/3");
 }
 
-TEST_P(FetchModeTest, RowsetsOfAnySizeSeeEveryRowOnce) {
-  ColumnOfTable column{SQL_INTEGER};
+TEST_P(FetchModeTest, RowsetsOfAnySizeReturnEveryRowOnce) {
+  TableColumn column{SQL_INTEGER};
   for (int i = 0; i < 1500; ++i) column.cells.push_back(BytesOf(i));
   Table table({column}, GetParam() * 300);
   std::array<SQLINTEGER, 1000> values{};
@@ -286,7 +286,7 @@ TEST_P(FetchModeTest, RowsetsOfAnySizeSeeEveryRowOnce) {
 }
 
 TEST_P(FetchModeTest, BindingsMayChangeWhileWaitingForTheFirstRow) {
-  const ColumnOfTable column{SQL_INTEGER, {BytesOf(1), BytesOf(2), BytesOf(3)}};
+  const TableColumn column{SQL_INTEGER, {BytesOf(1), BytesOf(2), BytesOf(3)}};
   Table table({column, column}, GetParam());
   std::array<SQLINTEGER, 3> old{}, unbound{};
   std::array<SQLBIGINT, 3> values{};
@@ -303,7 +303,7 @@ TEST_P(FetchModeTest, BindingsMayChangeWhileWaitingForTheFirstRow) {
 }
 
 TEST_F(CursorTest, BulkSupportIsCheckedOncePerBindingChange) {
-  const ColumnOfTable column{SQL_INTEGER, std::vector<Cell>(100, BytesOf(1))};
+  const TableColumn column{SQL_INTEGER, std::vector<Cell>(100, BytesOf(1))};
   Table table({column, column});
   std::array<SQLINTEGER, 10> values{};
   const auto cursor = Open(table);
@@ -337,7 +337,7 @@ TEST_F(CursorTest, BulkFetchFailsIfTheResultMiscountsItsRows) {
 }
 
 TEST_P(FetchModeTest, EveryTruncationIsReported) {
-  ColumnOfTable column{SQL_VARCHAR};
+  TableColumn column{SQL_VARCHAR};
   column.cells.resize(150, "too long");
   Table table({column}, GetParam());
   std::vector<char> buffer(150 * 4);
@@ -348,7 +348,7 @@ TEST_P(FetchModeTest, EveryTruncationIsReported) {
 }
 
 TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {
-  const ColumnOfTable column{SQL_BIGINT, std::vector<Cell>(9, BytesOf(7L))};
+  const TableColumn column{SQL_BIGINT, std::vector<Cell>(9, BytesOf(7L))};
   Table tables[] = {Table({column, column}), Table({column, column})};
   const auto ard = MakeDescriptor(AppDescriptor::Kind::Explicit);
   const std::unique_ptr<ForwardOnlyCursor> cursors[] = {Open(tables[0]), Open(tables[1])};
@@ -369,7 +369,7 @@ TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {
   EXPECT_EQ(fetch(first, second), "70 70 ");
   ard->Bind(2, SQL_C_SBIGINT, &second, 0, nullptr);
   EXPECT_EQ(fetch(first, second), "77 77 ");
-  // Changing a field of the type unbinds the column.
+  // Changing a descriptor field that describes the C type unbinds the column.
   EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 1, SQL_DESC_OCTET_LENGTH, nullptr, 0), SQL_SUCCESS);
   EXPECT_EQ(fetch(first, second), "07 07 ");
   EXPECT_EQ(SQLSetDescField(ard->GetHandle(), 0, SQL_DESC_COUNT, SQLPOINTER(1), 0), SQL_SUCCESS);
@@ -540,7 +540,7 @@ TEST_P(FetchModeTest, GetDataWorksAgainAfterARowset) {
 
 TEST_F(CursorTest, SomeDataSourcesReadColumnsInOrderOnly) {
   static_cast<DSI::DSIDriver*>(DSI::GetCurrentDriver())->Set(DSI::DSI_DRIVER_FULL_GETDATA, 0);
-  const ColumnOfTable column{SQL_INTEGER, {BytesOf(5)}};
+  const TableColumn column{SQL_INTEGER, {BytesOf(5)}};
   Table table({column, column, column, column});
   std::int32_t value = 0;
   m_ard->Bind(1, SQL_C_SLONG, &value, 0, nullptr);

@@ -227,7 +227,7 @@ TEST_F(DescriptorTest, CopiesAreIndependent) {
     m_ird->SetColumns(table.GetSelectColumns());
     return GetOutcome(SQLCopyDesc(GetHandle("IRD"), other), "explicit");
   };
-  Table numbers({ColumnOfTable{SQL_INTEGER}, ColumnOfTable{SQL_DOUBLE}}), texts({ColumnOfTable{SQL_VARCHAR}});
+  Table numbers({TableColumn{SQL_INTEGER}, TableColumn{SQL_DOUBLE}}), texts({TableColumn{SQL_VARCHAR}});
   EXPECT_EQ(copy(numbers), "");
   EXPECT_EQ(Get("explicit", 2, SQL_DESC_TYPE), "8:2");
   EXPECT_EQ(Get("explicit", 2, SQL_DESC_DATA_PTR), "0:8");
@@ -247,7 +247,7 @@ TEST_F(DescriptorTest, ThreadsMayShareDescriptors) {
       for (int i = 0; i < kRounds; ++i) body(i);
     });
   };
-  const ColumnOfTable column{SQL_BIGINT, std::vector<Cell>(kRounds, BytesOf(5L))};
+  const TableColumn column{SQL_BIGINT, std::vector<Cell>(kRounds, BytesOf(5L))};
   Table table({column, column, column});
   const auto cursor = Open(table);
   std::thread threads[] = {

@@ -14,7 +14,7 @@ namespace {
 
 using DSI::TestDriver;
 
-// The numbers with which applications address these environment attributes.
+// The ids of two nonstandard environment attributes.
 constexpr SQLINTEGER kApplicationKey = 203, kDriverUnicodeType = 1065;
 
 SQLHANDLE Allocate(SQLSMALLINT type, SQLHANDLE parent) {

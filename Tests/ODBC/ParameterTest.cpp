@@ -227,7 +227,7 @@ TEST_F(ParameterTest, DescriptorsOfParametersCanBeCopied) {
   SQLFreeHandle(SQL_HANDLE_STMT, other);
 }
 
-// In ODBC 2, an execution can't succeed in part.
+// In ODBC 2, an execution can't succeed for only some of its parameter sets.
 TEST_F(ParameterTest, OneFailedSetFailsAnOdbc2Execution) {
   SQLINTEGER numbers[3] = {1, 2, 3};
   HandleMap::Lookup<Statement>(m_statement)->GetDiagManager().SetODBCVersion(SQL_OV_ODBC2);
@@ -380,10 +380,10 @@ TEST_F(ParameterTest, ThreadsMayCancelAndBind) {
   static char text[] = "text";
   SQLLEN length = SQL_DATA_AT_EXEC;
   EXPECT_EQ(Bind(SQL_C_CHAR, SQL_VARCHAR, text, &length), "OK");
-  std::atomic<bool> isOver = false;
+  std::atomic<bool> isDone = false;
   const auto repeat = [&](auto body) {
-    return std::thread([&isOver, body] {
-      while (!isOver) body();
+    return std::thread([&isDone, body] {
+      while (!isDone) body();
     });
   };
   std::thread threads[] = {
@@ -396,7 +396,7 @@ TEST_F(ParameterTest, ThreadsMayCancelAndBind) {
       if (SQLPutData(m_statement, text, 4) == SQL_SUCCESS) result = SQL_NEED_DATA;
     SQLFreeStmt(m_statement, SQL_CLOSE);
   }
-  isOver = true;
+  isDone = true;
   for (std::thread& thread : threads) thread.join();
   SQLCancel(m_statement);
   EXPECT_EQ(Execute("?"), "data");

@@ -75,7 +75,7 @@ class ScriptedExecutor : public DSI::IQueryExecutor {
 
   inline static std::atomic<int> s_count = 0;       // the number of live executors
   inline static std::atomic<int> s_executions = 0;  // the number of Execute calls
-  inline static std::atomic<int> s_waiting = 0;     // the number of threads that "wait" or "held" blocks
+  inline static std::atomic<int> s_waiting = 0;     // the number of threads blocked by "wait" or "held"
   inline static std::atomic<bool> s_isHeld = false;
 
  private:

@@ -226,7 +226,7 @@ TEST_F(StatementTest, SurvivesFailures) {
       {"1 changed failure", nullptr, "23000", "23000"},
   };
   for (const auto& [prepared, direct, outcome, nextExecute] : cases) {
-    SCOPED_TRACE(prepared + std::string("; ") + (direct ? direct : "itself"));
+    SCOPED_TRACE(prepared + std::string("; ") + (direct ? direct : "SQLExecute"));
     EXPECT_EQ(Prepare(prepared), SQL_SUCCESS);
     EXPECT_EQ(GetOutcome(direct ? ExecDirect(direct) : SQLExecute(m_statement)), outcome);
     EXPECT_EQ(GetOutcome(SQLExecute(m_statement)), nextExecute);
@@ -497,7 +497,7 @@ TEST_F(Canceling, EndsARunningExecutionOrFetch) {
   EXPECT_EQ(Read(), "n: 1 2 3");
 }
 
-// Each fetch is short, so the cancel may hit one that still succeeds. A later fetch must then fail.
+// Each fetch is short, so the fetch that is canceled may still succeed. A later fetch must then fail.
 TEST_F(Canceling, EndsALoopOfShortFetches) {
   EXPECT_EQ(ExecDirect("1000000000000 rows"), SQL_SUCCESS);
   std::atomic<bool> isRunning = true;

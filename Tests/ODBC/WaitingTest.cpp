@@ -44,7 +44,7 @@ class Waiting : public ConnectionFixture {
   std::vector<std::thread> m_threads;
 };
 
-TEST_F(Waiting, IsNotNeededByUnrelatedCalls) {
+TEST_F(Waiting, UnrelatedCallsReturnAtOnce) {
   SQLCHAR text[100];
   SQLUSMALLINT isSupported;
   SQLULEN number = 0;
@@ -90,7 +90,7 @@ TEST_F(Waiting, IsNotNeededByUnrelatedCalls) {
   EXPECT_EQ(m_buffer[0] + m_buffer[1], 0) << "The fetch must not write to the buffers of a freed descriptor.";
 }
 
-TEST_F(Waiting, IsUnaffectedByCancelingAnotherStatement) {
+TEST_F(Waiting, CancelingAnotherStatementDoesNotEndTheBlockedCalls) {
   std::atomic<bool> isDone = false;
   m_threads.emplace_back([&] {
     SQLSMALLINT count;
@@ -106,8 +106,8 @@ TEST_F(Waiting, IsUnaffectedByCancelingAnotherStatement) {
   EXPECT_EQ(m_buffer[0], 1);
 }
 
-// Another thread is blocked in freeing an environment, and holds the lifecycle lock meanwhile.
-TEST_F(Waiting, IsNotNeededToRejectAnInvalidHandle) {
+// Another thread is blocked while it frees an environment, so it holds the lifecycle lock.
+TEST_F(Waiting, AnInvalidHandleIsRejectedAtOnce) {
   static std::atomic<int> s_step;
   s_step = 0;
   DSI::TestEnvironment::s_createConnection = [](DSI::IEnvironment& environment) {

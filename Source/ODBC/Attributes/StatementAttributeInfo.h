@@ -12,8 +12,9 @@ struct StatementAttributeInfo {
   enum class Location {
     Stored,    // in StatementAttributes
     Property,  // in a property of the data source's statement
-    Handle,    // in one of the statement's descriptors, as its handle
-    // In a header field of a descriptor. Each value is the attribute that returns that descriptor's handle.
+    Handle,    // the value is the handle of one of the statement's descriptors
+    // The next four locations are header fields of a descriptor. Each enumerator equals the statement
+    // attribute that returns the handle of that descriptor.
     AppRowDesc = SQL_ATTR_APP_ROW_DESC,
     AppParamDesc = SQL_ATTR_APP_PARAM_DESC,
     ImpRowDesc = SQL_ATTR_IMP_ROW_DESC,

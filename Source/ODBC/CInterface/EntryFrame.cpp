@@ -8,7 +8,7 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// Logs a message and ignores any failure, because a call must not fail for its logging.
+// Logs a message and ignores any failure, because a logging error must not make the ODBC call fail.
 template <class... Arguments>
 void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
                 Arguments... arguments) noexcept {

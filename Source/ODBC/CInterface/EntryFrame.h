@@ -38,8 +38,8 @@ class ProfileLogger {
 };
 
 // Reports a call to the data source's event handler, if there is one. The constructor reports the data source
-// object that the call uses, and the destructor reports the end of the call. Synchronous calls through DoTask
-// are not reported.
+// object that the call uses, and the destructor reports the end of the call. DoTask does not use this class
+// for synchronous calls, so they are not reported.
 class CallEvents {
  public:
   CallEvents(const char* function, HandleObject& host)
@@ -104,8 +104,9 @@ SQLRETURN EnterWithEvents(const char* function, SQLHANDLE handle, Body&& body) n
   });
 }
 
-// Converts an argument of an exported function to the form that the operation receives. An input string is
-// decoded, a buffer is given the handle's ANSI encoding, and any other argument is passed unchanged.
+// Converts an argument of an exported function to the form that its operation (the method that does the work)
+// receives. An input string is decoded, a buffer is given the handle's ANSI encoding, and any other argument
+// is passed unchanged.
 inline kovra_wstring Receive(const TextIn& text, const HandleObject& host) {
   return text.Read(host.GetAnsiEncoding());
 }
@@ -125,8 +126,8 @@ Host GetHost(Result (*)(Host&, Arguments...));
 template <auto kOperation>
 using HostOf = decltype(GetHost(kOperation));
 
-// Runs an exported function that needs no call lock and is never asynchronous. On a statement with a pending
-// asynchronous call, the function fails, because it would have to wait for that call.
+// Runs an exported function that needs no call lock and is never asynchronous. If the handle is a statement
+// with a pending asynchronous call, the function fails instead of waiting for that call.
 template <auto kOperation, class... Arguments>
 SQLRETURN Call(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterWithEvents<HostOf<kOperation>>(function, handle, [&](auto& host) -> SQLRETURN {

@@ -1,5 +1,5 @@
-// The exported functions that allocate and free handles or read their diagnostics, and SQLEndTran and
-// SQLCopyDesc, which do not work on a single handle of a fixed type.
+// The exported functions that do not work on a single handle of a fixed type: those that allocate handles,
+// free them or read their diagnostics, and also SQLEndTran and SQLCopyDesc.
 
 #include "DSI/Client/DSIMessageSource.h"
 #include "ODBC/Descriptor/Descriptor.h"

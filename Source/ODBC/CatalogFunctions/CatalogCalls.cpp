@@ -116,7 +116,7 @@ void CheckNames(const NameArguments& layout, const NameRules& rules, const DSI::
 }
 
 // Recognizes the special forms of SQLTables, which list only catalogs, schemas or table types. In these
-// forms, the argument concerned is "%" and the other names are empty.
+// forms, the catalog, schema or table type argument is "%", and the other names are empty strings.
 CatalogFunction FindSpecialForm(const std::vector<Variant>& arguments) {
   const auto is = [&](const char16_t* catalog, const char16_t* schema, const char16_t* table) {
     return arguments[0].GetWStringValue() == catalog && arguments[1].GetWStringValue() == schema &&

@@ -84,8 +84,8 @@ ConnectionState Connection::GetCurrentState() const {
   return m_connector.IsBrowsing() ? ConnectionState::Browsing : ConnectionState::Allocated;
 }
 
-// Runs a function if the connection's state allows it. The unnamed argument keeps the caller's lock held
-// during the call.
+// Runs the body if the connection's state allows the function. The caller passes a temporary lock object,
+// which holds its lock until this call returns.
 template <class Held, class Body>
 SQLRETURN Connection::RunIfAllowed(const ConnectionFunction& function, const Held& /*lock*/, Body&& body) {
   return Run(function.name, [&] {
@@ -271,8 +271,8 @@ SQLRETURN Connection::SQLEndTran(SQLSMALLINT handleType, SQLSMALLINT completionT
     if (completionType != SQL_COMMIT && completionType != SQL_ROLLBACK) kErrors.unknownCompletionType.Throw();
     m_transactions.EndTransaction(completionType);
 
-    // When the transaction was ended through the environment, preserved cursors need a new transaction at
-    // once.
+    // If the application ended the transaction on the environment handle and the cursors stay open
+    // (SQL_CB_PRESERVE), they need a new transaction at once.
     const DSI::UInt16Property behavior = completionType == SQL_COMMIT
                                              ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
                                              : DSI::DSI_CONN_CURSOR_ROLLBACK_BEHAVIOR;

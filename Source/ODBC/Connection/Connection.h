@@ -44,9 +44,9 @@ class Connection : public HandleObject, public TaskHost {
   Connection(std::shared_ptr<Environment> environment, std::unique_ptr<DSI::IConnection> connection);
   ~Connection() override;
 
-  // Frees the statements and descriptors, which hold references to the connection, and disconnects. Called
-  // when the handle is being freed. An execution that is still waiting for the connection then returns
-  // SQL_INVALID_HANDLE.
+  // Disconnects, and frees the statements and descriptors, because their references would keep the connection
+  // alive. Called when the handle is being freed. An execution that is still waiting for the connection then
+  // returns SQL_INVALID_HANDLE.
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);
@@ -92,7 +92,7 @@ class Connection : public HandleObject, public TaskHost {
   ConnectionTransactionManager& GetTransactions() { return m_transactions; }
 
   // Sets the name of a statement's cursor. Throws 34000 if the name is reserved or too long, and 3C000 if
-  // another cursor of the connection has it.
+  // another cursor of the connection has that name.
   void SetCursorNameForStatement(const kovra_wstring& name, const Statement& statement);
   // Returns the name that the application set, or a default name that is derived from the handle.
   kovra_wstring GetCursorName(const Statement& statement) const;
@@ -118,8 +118,8 @@ class Connection : public HandleObject, public TaskHost {
   void LogAttribute(const char* function, SQLINTEGER attribute) const;
   void CheckAttributeCanBeSet(SQLINTEGER attribute) const;
   // Prepares for a change of SQL_ATTR_AUTOCOMMIT: turning it on commits the open transaction. Returns false
-  // if the request is to succeed without effect. Throws HYC00 if auto-commit is turned off although the data
-  // source supports no transactions.
+  // if SQLSetConnectAttr must succeed without changing the attribute. Throws HYC00 if auto-commit is turned
+  // off although the data source supports no transactions.
   bool PrepareAutoCommit(SQLUINTEGER value);
 
   const std::shared_ptr<Environment> m_environment;
@@ -131,8 +131,8 @@ class Connection : public HandleObject, public TaskHost {
 
   ExecutionLock m_executionLock;
   std::mutex m_connectionLock;
-  // Auto-commit was turned off before connecting, when transaction support was still unknown. Guarded by the
-  // connection lock.
+  // True if the application tried to turn auto-commit off before connecting, when transaction support was
+  // still unknown. RunConnect then applies that request. Guarded by the connection lock.
   bool m_isAutoCommitOffDelayed = false;
   std::shared_mutex m_sessionLock;
   Connector m_connector;  // modified only under both the connection lock and the session lock

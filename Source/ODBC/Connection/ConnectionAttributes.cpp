@@ -37,7 +37,7 @@ AttributeData ConnectionAttributes::GetAttribute(SQLINTEGER attribute) const {
   if (!info || info->access == AttributeInfo::Access::WriteOnly) ThrowUnknownAttribute(attribute);
   if (info->property != AttributeInfo::kStored)
     return m_connection.GetDSIConnection().GetProperty(info->property);
-  return ValueIn(TextForm::Wide, nullptr, 0).GetData(info->type);  // the attribute has not been set: zero
+  return ValueIn(TextForm::Wide, nullptr, 0).GetData(info->type);  // an attribute that was never set is 0
 }
 
 void ConnectionAttributes::SetAttribute(SQLINTEGER attribute, const ValueIn& value) {

@@ -20,13 +20,14 @@ class ConnectionAttributes {
   explicit ConnectionAttributes(Connection& connection) : m_connection(connection) {}
 
   AttributeData GetAttribute(SQLINTEGER attribute) const;
-  // Sets an attribute. If this throws, the attribute keeps its old value, in the statements too.
+  // Sets an attribute. If this throws, the connection and its statements keep the old value.
   void SetAttribute(SQLINTEGER attribute, const ValueIn& value);
 
   // Returns the value that is stored here for an attribute, or nullopt if there is none. New statements
   // inherit these values.
   std::optional<AttributeData> GetODBCAttribute(SQLINTEGER attribute) const;
-  // Sets the SQL_ATTR_QUERY_TIMEOUT that statements inherit unless the application sets one. Zero means none.
+  // Sets the SQL_ATTR_QUERY_TIMEOUT that statements inherit unless the application sets one. Zero means no
+  // timeout.
   void SetDefaultQueryTimeout(std::uint32_t seconds) { m_defaultQueryTimeout = seconds; }
 
  private:

@@ -48,7 +48,8 @@ class ConnectionTransactionManager : public DSI::ITransactionStateListener {
   std::atomic<bool> m_isInTransaction = false;
   std::atomic<bool> m_isSuspended = false;
   static constexpr SQLSMALLINT kNone = -1;
-  // How the last transaction ended (SQL_COMMIT or SQL_ROLLBACK), until the statements have been notified.
+  // The way the last transaction ended (SQL_COMMIT or SQL_ROLLBACK), or kNone once the statements have been
+  // notified.
   std::atomic<SQLSMALLINT> m_pendingEnd = kNone;
 };
 

@@ -11,7 +11,7 @@
 namespace Kovra::ODBC {
 
 // Implements SQLConnect, SQLDriverConnect and SQLBrowseConnect. Each function collects the settings, lets the
-// data source check them for missing ones, and then connects. The Connection owns this object, and holds the
+// data source report any missing settings, and then connects. The Connection owns this object, and holds the
 // connection lock and the session lock while it connects.
 class Connector {
  public:

@@ -24,7 +24,7 @@ class ConnectionSettings {
                      const kovra_wstring& connectionString);
 
   // Lets the data source check the settings, and records which ones are missing. Throws 08001 if the data
-  // source requests a setting that it was given.
+  // source requests a setting that it has already received.
   void UpdateSettings();
   // Shows the connection dialog until no required setting is missing. Returns false if the user cancels.
   bool UpdateSettingsWithDialog(void* parentWindow, bool onlyRequired);
@@ -32,7 +32,7 @@ class ConnectionSettings {
   // setting is missing or a value is not among those offered. Throws for a setting that was not requested.
   bool AddAdditionalSettings(const kovra_wstring& connectionString);
 
-  void RestartFromDataSource();  // discards all that the application passed, except the DSN or driver
+  void RestartFromDataSource();  // discards the application's settings, except DSN or DRIVER
   void RemoveCredentials();      // removes UID and PWD
 
   bool AreRequiredSettingsSatisfied() const { return m_requiredSettings.empty(); }
@@ -52,15 +52,17 @@ class ConnectionSettings {
  private:
   ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics);
 
-  // Returns the entries of the DSN's section, with their credentials restored.
+  // Returns the entries of the DSN's section, after ODBCSemantics::RestoreCredential has processed the
+  // sensitive ones.
   DSI::DSIConnSettingRequestMap LoadFromOdbcIni(const kovra_wstring& dataSource) const;
   void SetSetting(const kovra_wstring& key, const Variant& value);
   void MergeMapContents(const DSI::DSIConnSettingResponseMap& response);
-  // Returns "{[KEY] [KEY]}" for the settings that the data source requests although it was given them.
+  // Returns "{[KEY] [KEY]}" for the settings that the data source requests although it has already received
+  // them.
   kovra_wstring CompareRequestResponseMaps(const DSI::DSIConnSettingRequestMap& settings,
                                            const DSI::DSIConnSettingResponseMap& response) const;
 
-  // These functions write to the connection's log, with `function` as the function name of the record. The
+  // These functions write to the connection's log, and name `function` as the origin of each log entry. The
   // value of a secret setting is replaced by `mask`.
   void Log(const char* function, const std::string& message, LogLevel level = LogLevel::Info) const;
   void LogSettings(const char* function, const std::string& origin,

@@ -17,7 +17,7 @@ namespace Kovra::ODBC {
 // Fills a rowset column by column (bulk fetch), for results that hold their rows in columns.
 // ForwardOnlyCursor owns it and uses it for rowsets of more than one row, under the statement lock.
 //
-// `generation` arguments are the ARD generation that `columns` were built from.
+// A `generation` argument is the value that AppDescriptor::GetGeneration had when `columns` were built.
 class BulkFetcher final : private IBulkRowset {
  public:
   // The arguments must outlive the fetcher.
@@ -33,9 +33,9 @@ class BulkFetcher final : private IBulkRowset {
     return !m_writers.empty();
   }
 
-  // Fetches up to `maxRows` rows and returns their number. `prepareBuffers` is called before values are
-  // written, possibly many times, and its first call must call SetBuffers. Throws HY000 if the result
-  // delivers another number of rows than it reports.
+  // Fetches up to `maxRows` rows and returns their number. `prepareBuffers` may run many times, always before
+  // values are written; it must call SetBuffers the first time. Throws HY000 if the result delivers more or
+  // fewer rows than it reports.
   SQLULEN Fetch(SQLULEN maxRows, const std::function<void()>& prepareBuffers);
 
   // Sets the application buffers of the rowset, which have room for `rowCapacity` rows. The bindings may have
@@ -44,7 +44,8 @@ class BulkFetcher final : private IBulkRowset {
   void SetBuffers(std::span<const BoundColumn> columns, std::uint64_t generation, SQLULEN rowCapacity,
                   std::uintptr_t bindOffset, SQLULEN bindType);
 
-  // Returns how many rows of the latest rowset have SQL_ROW_ERROR or SQL_ROW_SUCCESS_WITH_INFO as `status`.
+  // Returns how many rows of the latest rowset have `status`, which must be SQL_ROW_ERROR or
+  // SQL_ROW_SUCCESS_WITH_INFO.
   SQLULEN CountRowsWithStatus(SQLUSMALLINT status) const { return std::ranges::count(m_rowStatuses, status); }
   // Writes the row statuses of the latest rowset. `statuses` has one element for each fetched row.
   void CopyStatusesTo(std::span<SQLUSMALLINT> statuses) const {

@@ -38,7 +38,8 @@ class FetchDiagnostics final : public DSI::IWarningListener {
 
   // Sets the row that the data source's next warnings refer to.
   void SetRow(SQLULEN row) { m_rowNumber = static_cast<std::int32_t>(row + 1); }
-  // Leaves the row of the data source's next warnings unknown, as it is during a bulk fetch.
+  // Makes the data source's next warnings refer to no row. A bulk fetch needs this, because it has no current
+  // row.
   void ClearRow() { m_rowNumber = ErrorException::kUnknown; }
   // Sets the current row's status, unless it is already worse. The data source's warnings about values set it
   // to SQL_ROW_SUCCESS_WITH_INFO.

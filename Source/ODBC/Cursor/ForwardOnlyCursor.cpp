@@ -325,7 +325,8 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
 SQLRETURN ForwardOnlyCursor::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
                                      SQLLEN* lengthOrIndicator, const AppDescriptor& ard) {
   m_semantics.OnGetData(m_statement, number, cType, capacity);
-  // This one test covers the common case. With an unsigned subtraction, column 0 fails it too.
+  // This condition lets the common case skip the detailed checks. The subtraction is unsigned, so column 0
+  // fails the condition too.
   const bool isKnownValid = m_hasFullGetData && m_rowsetSize == 1 && number - 1u < m_columnCount;
   if (!isKnownValid) [[unlikely]]
     CheckForGetDataErrors(number);

@@ -24,8 +24,8 @@ namespace Kovra::ODBC {
 // column by column. QueryManager owns it, and it is used under the statement lock.
 class ForwardOnlyCursor {
  public:
-  // The arguments must outlive the cursor. Without `expectedTypes`, SQL_C_DEFAULT follows the result's own
-  // types.
+  // The arguments must outlive the cursor. If `expectedTypes` is null, the SQL types of the result's columns
+  // determine what SQL_C_DEFAULT means.
   ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
                     DiagManager& diagnostics, ExpectedTypes* expectedTypes = nullptr);
   // Closes the result's cursor.
@@ -77,7 +77,7 @@ class ForwardOnlyCursor {
   struct Buffers {
     std::shared_lock<LightMutex> lock;
     Rowset rowset{};
-    SQLULEN wanted = 0;  // the rowset size, or less if the row limit is nearer
+    SQLULEN wanted = 0;  // the rowset size, or less if the row limit would be exceeded
     std::uintptr_t offset = 0;
     SQLULEN bindType = SQL_BIND_BY_COLUMN;
   };
@@ -112,7 +112,7 @@ class ForwardOnlyCursor {
   SQLRETURN GetVariableSizeData(Reader& reader, SQLUSMALLINT column, TargetBuffer buffer,
                                 SQLLEN* lengthOrIndicator);
 
-  FetchDiagnostics m_fetchDiagnostics;  // first, so that the fetch loop needs no register for its address
+  FetchDiagnostics m_fetchDiagnostics;  // the first member, so the fetch loop needs no register for it
   DSI::IStatement& m_statement;
   DSI::IResult& m_result;
   DSI::ODBCSemantics& m_semantics;
@@ -129,7 +129,7 @@ class ForwardOnlyCursor {
   BulkFetcher m_bulkFetcher;
 
   // If m_isOnFirstRow is true, m_boundColumns point to the first row of the application's arrays, for the
-  // bind offset and bind type below. Single-row fetches then needn't compute the addresses again.
+  // bind offset and bind type below. Single-row fetches then do not have to compute the addresses again.
   bool m_isOnFirstRow = false;
   std::uintptr_t m_bindOffset = 0;
   SQLULEN m_bindType = SQL_BIND_BY_COLUMN;

@@ -12,7 +12,7 @@ constexpr SQLUSMALLINT kStatuses[] = {SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS_WITH_
 
 bool IsSuccess(SQLUSMALLINT status) { return status != SQL_PARAM_ERROR && status != SQL_PARAM_UNUSED; }
 
-// An error is final, and a plain success replaces only SQL_PARAM_UNUSED.
+// Updates the status of a set. SQL_PARAM_ERROR is never replaced, and Success replaces only SQL_PARAM_UNUSED.
 void Update(SQLUSMALLINT& current, DSI::IParameterSetStatuses::Status status) {
   using enum DSI::IParameterSetStatuses::Status;
   if (current == SQL_PARAM_ERROR || (status == Success && current != SQL_PARAM_UNUSED)) return;

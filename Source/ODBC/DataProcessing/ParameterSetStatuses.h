@@ -11,8 +11,8 @@
 namespace Kovra::ODBC {
 
 // Records which of the application's parameter sets are executed, and the status of each. Set numbers count
-// from 1 and omit the sets that the application ignores (SQL_PARAM_IGNORE), unless a function says otherwise.
-// ParameterTransfer owns it, and it is used under the statement lock.
+// from 1 and omit the sets that the application ignores (SQL_PARAM_IGNORE), unless a function's comment
+// states otherwise. ParameterTransfer owns it, and it is used under the statement lock.
 class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public ParameterSetMapper {
  public:
   // Starts an execution with an array of `size` sets. `operations` is the application's
@@ -40,7 +40,7 @@ class ParameterSetStatuses final : public DSI::IParameterSetStatuses, public Par
   // Returns the value for SQL_ATTR_PARAMS_PROCESSED_PTR: the number of sets up to the last one that ran,
   // including ignored sets.
   std::uint64_t GetProcessedCount() const;
-  // Writes the statuses to the application's status array, as far as they fit.
+  // Writes as many statuses as fit into the application's status array.
   void CopyTo(std::span<SQLUSMALLINT> statuses) const;
 
  private:

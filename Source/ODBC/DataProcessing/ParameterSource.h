@@ -30,8 +30,7 @@ class ParameterSource final : public DSI::IParameterSource {
   SqlData& GetValue() const { return *m_value; }
   State GetState() const { return m_state; }
   void SetState(State state) { m_state = state; }
-  // Marks the value as SQL_DEFAULT_PARAM. If the data source still calls GetInputData, that throws 07S01 with
-  // `set` as the row number.
+  // Marks the value as SQL_DEFAULT_PARAM. GetInputData then throws 07S01, with `set` as the row number.
   void SetDefault(std::uint64_t set) {
     m_state = State::Default;
     m_defaultSet = static_cast<std::int32_t>(set);

@@ -44,7 +44,7 @@ void ParameterTransfer::Start(const AppDescriptor& apd, const ImplParamDescripto
   m_statuses.Start(apd.GetArraySize(), apd.GetArrayStatusPtr());
   if (count != m_descriptions.size() || (count > 0 && m_descriptionGeneration != ipd.GetGeneration()))
     Describe(ipd, count);
-  if (count == 0) return;  // A statement without parameters needn't lock the APD.
+  if (count == 0) return;  // A statement without parameters does not lock the APD.
   LockBindings();
   try {
     FindPushedValues();
@@ -189,8 +189,8 @@ bool ParameterTransfer::ReadNextSet() {
   return true;
 }
 
-// Errors are thrown with the application's set number, because their message may quote it. Warnings are
-// posted with the executed set's number, which DiagManager maps to the application's.
+// An error gets the set's position in the application's arrays as its row number, because its message may
+// quote that number. A warning gets the number that omits ignored sets, and DiagManager converts it.
 void ParameterTransfer::Read(Input& input, const SetLocation& location) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
@@ -275,7 +275,8 @@ void ParameterTransfer::Write(Output& output, const SetLocation& location) {
         output.source.GetValue(), AddOffset(binding.data, location.GetDataOffset(output.elementSize)),
         AddOffset(binding.length, offset), AddOffset(binding.indicator, offset));
     if (!result) return;
-    // An error message may quote the set number, so errors get the application's numbering.
+    // An error's message may quote the row number, so it must be the set's position in the application's
+    // arrays.
     const auto row = static_cast<std::int32_t>(location.index + 1);
     result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, /*throwErrors=*/true);
     m_statuses.AddWarning(m_outputs.set);

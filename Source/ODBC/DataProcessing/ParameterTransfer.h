@@ -35,9 +35,9 @@ struct SetLocation {
 // time. It reuses its converters for later executions until the APD or the IPD changes. QueryExecutor owns
 // it, and it is used under the statement lock.
 //
-// It holds the APD's lock in shared mode from the first set that it reads or writes until UnlockBindings. The
-// application can therefore change the APD between executions and between SQLPutData calls, but not while
-// sets are converted.
+// It takes the APD's lock in shared mode when it first reads or writes a set, and holds it until
+// UnlockBindings. The application can therefore change the APD between executions and between SQLPutData
+// calls, but not while sets are converted.
 //
 // A "pushed" value is a data-at-execution value, which the application sends with SQLPutData.
 class ParameterTransfer {
@@ -63,14 +63,15 @@ class ParameterTransfer {
   void WriteOutputs();
   // Writes the output values of the current set after a failed execution, if that set succeeded.
   void WriteOutputsOfSuccessfulSet();
-  // Throws the error of an input value again, in case the data source has caught it.
+  // Rethrows the error from reading an input value, if there was one. The data source may have caught that
+  // error.
   void RethrowReadError() const;
   // Releases the APD's lock, if it is held.
   void UnlockBindings() { m_lock = {}; }
 
   DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
-  // Returns whether an input value had an error. That error's row number is already in the application's
-  // numbering.
+  // Returns whether reading an input value failed. That error's row number is already the set's position in
+  // the application's arrays.
   bool HasReadError() const { return m_readError != nullptr; }
   const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
   void SetError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }

@@ -17,9 +17,9 @@ class TypeFactoryProvider;
 
 namespace Kovra::ODBC {
 
-// Returns `pointer` advanced by `offset` bytes; a null pointer stays null. It adds integers because only the
-// sum must be a valid address: some applications bind small offsets and pass the base address as the bind
-// offset.
+// Returns `pointer` advanced by `offset` bytes; a null pointer stays null. It avoids pointer arithmetic,
+// because `pointer` itself may be invalid: some applications bind small offsets and pass the base address as
+// the bind offset.
 template <class T>
 T* AddOffset(T* pointer, std::uintptr_t offset) {
   return pointer ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(pointer) + offset) : nullptr;

@@ -10,8 +10,8 @@
 
 namespace Kovra::ODBC {
 
-// The rowset that a bulk fetch fills, as the writers of its columns see it. Rows count from 0, and columns
-// from 1.
+// The interface through which each column's SqlToCBulkConverterWrapper reaches the rowset of a bulk fetch.
+// Rows count from 0, and columns from 1.
 class IBulkRowset {
  public:
   virtual ~IBulkRowset() = default;
@@ -69,7 +69,7 @@ class SqlToCBulkConverterWrapper final : public DSI::IBulkColumn, private IBulkC
   SQLULEN m_rowCapacity = 0;
   std::uint32_t m_row = 0;
   // Converters write one combined length/indicator for each row. If the application has no such shared array,
-  // they write here, and WriteLengths passes the values on.
+  // they write here, and WriteLengths copies the values to the application's buffers.
   std::vector<SQLLEN> m_lengths;
 };
 

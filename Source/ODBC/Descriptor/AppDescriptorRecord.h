@@ -21,8 +21,8 @@ struct Binding {
 };
 
 // One column of an ARD or one parameter of an APD. The record is bound while it has a data pointer. Changing
-// a field of its type unbinds it, because the buffer was meant for the old type. The lock of the descriptor
-// that stores a record guards it.
+// a field that describes its C type unbinds it, because the buffer was meant for the old type. The lock of
+// the descriptor that stores a record guards it.
 class AppDescriptorRecord final : public DescriptorRecord {
  public:
   // Creates a record of type SQL_C_DEFAULT. `types` must outlive the record. `charEncoding` is the encoding
@@ -33,7 +33,7 @@ class AppDescriptorRecord final : public DescriptorRecord {
   void SetGeneration(std::uint64_t generation) { m_binding.generation = generation; }
 
   // Sets the C type that SQLBindCol, SQLBindParameter or SQLGetData was given. Throws HY003 if it is neither
-  // a standard C type nor one of the data source.
+  // a standard C type nor a custom C type of the data source.
   void SetBufferType(SQLSMALLINT cType);
 
   // These functions read and write a record field (SQL_DESC_*). An invalid field or value throws and leaves

@@ -78,7 +78,8 @@ SQLRETURN Descriptor::SQLGetDescFieldW(SQLSMALLINT record, SQLSMALLINT id, const
                     [&](const DescriptorField& field) {
                       if (!Allows(field, Read)) ThrowUnknownField();
                       const AttributeData data = ReadField(record, id, field);
-                      // ODBC defines this field as SQLINTEGER, but its statement attributes as SQLULEN.
+                      // ODBC defines this field as SQLINTEGER, although the equivalent statement attributes
+                      // are SQLULEN.
                       if (id == SQL_DESC_BIND_TYPE) {
                         value.WriteNumber(static_cast<SQLINTEGER>(data.GetUIntNativeValue()));
                       } else {

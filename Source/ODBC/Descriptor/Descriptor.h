@@ -13,9 +13,9 @@
 namespace Kovra::ODBC {
 
 // The object behind a descriptor handle, and the base class of the ARD, APD, IRD and IPD. It holds the header
-// fields and implements the ODBC descriptor functions. HandleMap and the statements that use a descriptor
-// share its ownership. Any thread may call it at any time. Connection.h shows where the descriptor lock
-// stands in the lock order.
+// fields and implements the ODBC descriptor functions. A statement owns its implicit descriptors. An explicit
+// descriptor is shared by its connection and the statements that use it. Any thread may call a descriptor at
+// any time; Connection.h gives the order of the locks.
 class Descriptor : public HandleObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DESC;
@@ -61,8 +61,9 @@ class Descriptor : public HandleObject {
   virtual AttributeData GetCustomField(SQLSMALLINT record, SQLSMALLINT field) const {
     return GetRecordField(record, field);
   }
-  // Replaces the records for SQLCopyDesc. This default, for descriptors of different kinds, copies the type
-  // fields, and the name and signedness between implementation descriptors.
+  // Replaces the records for SQLCopyDesc. The default implementation serves descriptors of different kinds.
+  // It copies the type fields. If both are implementation descriptors, it also copies the name and the
+  // signedness.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
   // Returns the descriptor lock. Readers of the records hold it in shared mode.

@@ -93,7 +93,7 @@ inline constexpr DescriptorField kFields[] = {
 static_assert(std::ranges::is_sorted(kFields, {}, &DescriptorField::id));
 
 // Stands for every field that isn't in the table. The data source may define such fields for its types and
-// columns; the value of each field determines its type.
+// columns; such a field has the type of its current value, not the type in this row.
 inline constexpr DescriptorField kCustom{0, nullptr, WString, kRecord, ReadWrite, ReadWrite, Read};
 
 // Returns the field's row in kFields, or null if it has none.

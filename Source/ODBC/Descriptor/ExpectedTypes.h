@@ -22,7 +22,7 @@ class ExpectedTypes {
   void SetReported(SQLUSMALLINT number, const Columns& columns);
   // Returns the type that the application read last, or the one in `columns` if it has read none.
   Type Get(SQLUSMALLINT number, const Columns& columns) const;
-  // Returns the type that Get returned when this binding was first used, until the column is bound again.
+  // Like Get, but keeps returning the same type for a binding until the application binds the column again.
   Type GetForBinding(SQLUSMALLINT number, const Binding& binding, const Columns& columns);
   void Clear();
 

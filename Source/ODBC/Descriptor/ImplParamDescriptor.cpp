@@ -18,8 +18,8 @@ SQLSMALLINT ToRecordNumber(std::uint16_t number) {
   return static_cast<SQLSMALLINT>(number);
 }
 
-// Collects the data source's parameter descriptions, so that the data source runs without the descriptor
-// lock and all records are stored at once.
+// Collects the data source's parameter descriptions. Populate can then call the data source without holding
+// the descriptor lock, and store all records at once.
 class ParameterCollector final : public DSI::IParameterRegistrar {
  public:
   ParameterCollector(const ImplParamDescriptor& descriptor, const TypeFactoryProvider& types)

@@ -168,7 +168,8 @@ AttributeData ImplRowDescriptor::GetRecordField(SQLSMALLINT record, SQLSMALLINT 
                   GetParentConnection().GetDiagManager().GetODBCVersion(), GetAnsiEncoding());
 }
 
-// The field table already rejects writes to an IRD's records, so these functions are only a safeguard.
+// DescriptorFields::kFields already forbids writes to an IRD's records, so these functions are only a
+// safeguard.
 void ImplRowDescriptor::SetCount(SQLSMALLINT) { kErrors.rowDescriptorReadOnly.Throw(); }
 void ImplRowDescriptor::SetRecordField(SQLSMALLINT, SQLSMALLINT, const AttributeData&) { SetCount(0); }
 

@@ -25,8 +25,8 @@ class UsedDescriptor {
   void Use(std::shared_ptr<AppDescriptor> descriptor) {
     m_current = descriptor.get();
     m_allocated = std::move(descriptor);
-    // SQLFreeHandle unregisters the descriptor before it calls Drop. So a concurrent Drop either sees the
-    // assignment above, or this check finds the descriptor unregistered.
+    // SQLFreeHandle unregisters the descriptor before it calls Drop. If the descriptor is being freed right
+    // now, then either that Drop sees the assignment above, or this check finds the descriptor unregistered.
     if (!m_allocated->IsRegistered()) Drop(*m_allocated);
   }
   void UseOwn() {

@@ -48,8 +48,8 @@ class HandleGenerator {
   std::uint32_t m_usedCount = 0;
 };
 
-// One part of the map. Every call looks up its handle, so threads that use different handles must not share a
-// lock: with a single lock, a short call took four times as long in eight threads.
+// One part of the map. Every call looks up its handle, so the map is split to reduce lock contention. With a
+// single lock and eight threads, a short call takes four times as long.
 struct alignas(64) Shard {
   std::mutex lock;
   std::map<std::uintptr_t, std::weak_ptr<HandleObject>> objects;

@@ -22,7 +22,8 @@ class Environment : public HandleObject {
   Environment(std::shared_ptr<Driver> driver, std::unique_ptr<DSI::IEnvironment> environment);
   ~Environment() override;
 
-  // Closes the connections, which hold references to the environment. Called when the handle is being freed.
+  // Closes the connections, because their references would keep the environment alive. Called when the handle
+  // is being freed.
   void Close() noexcept;
 
   SQLRETURN SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output);

@@ -8,9 +8,9 @@
 
 namespace Kovra::ODBC {
 
-// An error or a warning of the ODBC layer: a SQLSTATE and a message key. The SQLSTATE must be in kSqlStates,
-// which the compiler checks, or be 02000. That state makes the call return SQL_NO_DATA without a diagnostic
-// record. A default-constructed condition means "no error".
+// An error or a warning of the ODBC layer: a SQLSTATE and a message key. The compiler checks that the
+// SQLSTATE is in kSqlStates. The only exception is 02000, which makes the call return SQL_NO_DATA without a
+// diagnostic record. A default-constructed condition means "no error".
 struct DiagCondition {
   constexpr DiagCondition() = default;
   consteval DiagCondition(std::string_view sqlState, const char16_t* messageKey)

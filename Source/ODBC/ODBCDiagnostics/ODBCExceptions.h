@@ -19,7 +19,7 @@ class NoDataException : public ODBCException {
 };
 
 // Returns the current exception as an ErrorException; call it only in a catch block. std::bad_alloc becomes
-// HY001. Any other foreign exception becomes HY000 with its description in the message.
+// HY001. Any other exception that is not an ErrorException becomes HY000 with its description in the message.
 ErrorException TranslateCurrentException();
 
 }  // namespace Kovra::ODBC

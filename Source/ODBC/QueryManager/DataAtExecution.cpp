@@ -85,8 +85,9 @@ class DataAtExecution::Value {
     if (!result) return;
     const auto row = static_cast<std::int32_t>(set);
     try {
-      // An error message may quote the set number, so errors get the application's numbering here. The
-      // exception's row number is then reset, because QueryExecutor maps it later.
+      // An error's message may quote the row number, so it must be the set's position in the application's
+      // arrays. The catch block restores the number that omits ignored sets, because QueryExecutor::RunStep
+      // converts it later.
       const std::uint64_t index = m_owner.m_transfer.GetStatuses().GetApplicationSet(set - 1);
       result->PostToDiagnostics(m_owner.m_diagnostics, number,
                                 result->IsError() ? static_cast<std::int32_t>(index + 1) : row,
@@ -108,8 +109,8 @@ class DataAtExecution::Value {
     Push();
   }
 
-  // Transcodes the pending input and passes on each full buffer. If `isFinal` is true, it passes on the rest
-  // too.
+  // Transcodes the pending input and sends each full buffer to the data source. If `isFinal` is true, it also
+  // sends the last, partly filled buffer.
   void Transcode(bool isFinal) {
     for (bool hasMore = true; hasMore;) {
       const std::int64_t length = m_converter->Convert(isFinal);
@@ -179,7 +180,8 @@ std::optional<ParameterTransfer::PushedValue> DataAtExecution::FindNextValue() {
   return requested;
 }
 
-// An error in a value fails its set, and its diagnostic names the set and the parameter.
+// Runs `step` on the current value. If it throws, the value's parameter set fails, and the diagnostic record
+// names the set and the parameter.
 template <class Step>
 void DataAtExecution::RunOnValue(Step&& step) {
   try {

@@ -15,9 +15,9 @@ using DataInputMode = DSI::IQueryExecutor::DataInputMode;
 using Outcome = DSI::IQueryExecutor::Outcome;
 
 // The bits of DSI_CONN_PARAM_SET_FAILURE_FLAGS, which decide whether an execution fails if no set succeeds.
-constexpr std::uint32_t kCountIgnoredSets = 1;  // An array with one executed set is still an array.
-constexpr std::uint32_t kArrayMayFail = 2;      // All sets of an array may fail.
-constexpr std::uint32_t kSingleSetMayFail = 4;  // A single set may fail.
+constexpr std::uint32_t kCountIgnoredSets = 1;  // One executed set plus ignored sets counts as an array.
+constexpr std::uint32_t kArrayMayFail = 2;      // An execution succeeds even if all sets of an array fail.
+constexpr std::uint32_t kSingleSetMayFail = 4;  // An execution succeeds even if its only set fails.
 // The bits of DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, which allow fewer or more bound parameters than the
 // query has.
 constexpr std::uint32_t kMayBeFewer = 1, kMayBeMore = 2;

@@ -10,9 +10,9 @@
 
 namespace Kovra::ODBC {
 
-// The ODBC side of a prepared query. It is not a DSI::IQueryExecutor but calls one: it executes the query
-// with the statement's parameter sets and reports the status of each set to the application. QueryManager
-// owns it, and it is used under the statement lock.
+// Executes a prepared query with the statement's parameter sets, and reports the status of each set to the
+// application. Despite its name, it does not implement DSI::IQueryExecutor; it calls that interface.
+// QueryManager owns it, and it is used under the statement lock.
 class QueryExecutor {
  public:
   // The arguments must outlive the object.
@@ -56,7 +56,7 @@ class QueryExecutor {
   std::optional<DataAtExecution> m_values;
   bool m_hasPushedData = false;
   bool m_isOutcomePending = false;  // the outcome is known only after the last result
-  bool m_keepsStatuses = false;     // ODBCSemantics wants the application's status array left unchanged
+  bool m_keepsStatuses = false;     // ODBCSemantics forbids writing the application's status array
 };
 
 }  // namespace Kovra::ODBC

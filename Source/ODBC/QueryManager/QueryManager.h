@@ -44,8 +44,8 @@ class QueryManager {
   bool HasOnlyZeroRowCounts() const { return m_dsiExecutor->GetResults().HasOnlyZeroRowCounts(); }
   // Returns the current result, or null if there is none.
   DSI::IResult* GetCurrentResult() const { return m_dsiExecutor->GetResults().GetCurrentResult(); }
-  // Returns SQL_NO_DATA after the last result, or SQL_ERROR if the execution only then turns out to have
-  // failed.
+  // Returns SQL_SUCCESS if there is another result, and SQL_NO_DATA if there is none. Returns SQL_ERROR if
+  // the data source reports after the last result that the execution failed.
   SQLRETURN MoveToNextResult(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
 
   // Opens a cursor on the current result, which must be a result set.
@@ -70,7 +70,7 @@ class QueryManager {
   std::optional<QueryExecutor> m_queryExecutor;  // empty for catalog functions
   std::shared_ptr<const DSI::DSIResultSetColumns> m_preparedColumns;
   std::unique_ptr<ForwardOnlyCursor> m_cursor;
-  SQLULEN m_rowsetSize;  // the rowset size that SetRowsetSize handled last
+  SQLULEN m_rowsetSize;  // the most recent rowset size hint
 };
 
 }  // namespace Kovra::ODBC

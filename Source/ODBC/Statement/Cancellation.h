@@ -24,10 +24,11 @@ class Cancellation {
     Call& operator=(const Call&) = delete;
 
     std::stop_token GetToken() const { return m_source.get_token(); }
-    // Makes this call's execution the one whose results the statement holds.
+    // Records that the statement's results will come from this call's execution, so that canceling a later
+    // fetch stops this execution.
     void Begin() const { m_owner.SetExecution(m_source); }
-    // Returns false if the call was canceled, which also invalidates its results. Otherwise SQLCancel no
-    // longer reaches this call.
+    // Ends the period in which SQLCancel can cancel this call. Returns false if the call has already been
+    // canceled; its results are then invalid.
     bool Complete() const { return m_owner.CompleteCall(); }
 
    private:
@@ -57,8 +58,8 @@ class Cancellation {
 
   // Cancels the running function without waiting for it to return. Returns false if no function is running.
   bool Cancel() { return Stop(false); }
-  // Like Cancel, but also cancels the last execution if no function is reading it, so that a read that is
-  // just starting ends too. Called when the statement is being freed.
+  // Like Cancel, but cancels the last execution even if no function is reading its results. A fetch that is
+  // about to start therefore ends too. Called when the statement is being freed.
   void CancelForClose() { Stop(true); }
 
  private:
@@ -100,7 +101,8 @@ class Cancellation {
   std::mutex m_lock;                      // the cancellation lock; guards the next three members
   std::stop_source m_execution = None();  // the execution whose results the statement holds
   std::stop_source m_call = None();       // the registered Call, or the expected asynchronous call
-  // Set under the lock, whereas m_call is stopped just after the lock is released.
+  // True once m_call has been canceled. The state of m_call itself cannot be used, because it changes only
+  // after Stop has released the lock.
   bool m_isCallCanceled = false;
   std::atomic<bool> m_isReading = false;
 };

@@ -140,7 +140,8 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
     if (connectionLock) transactions.BeginTransaction();
     call.Begin();
     const SQLRETURN bodyResult = body(stop);
-    // A cancel that came too late for the body to notice has still made the results unreadable.
+    // The body may have finished without noticing a cancel. Its results are unreadable nevertheless, so the
+    // call must fail.
     if (!call.Complete() && (m_state >= StatementState::S4 || IsInNeedDataState())) {
       GetDiagManager().ResetHeader();
       if (!IsInNeedDataState()) CloseResults();
@@ -176,8 +177,8 @@ void Statement::CheckNeedDataState(const StatementFunction& function) {
   function.GetRefusal(m_needDataState).Enforce();
 }
 
-// Throws if the function needs a prepared query and there is none. Closes an open cursor if the data source
-// allows executing over one.
+// Throws if the function needs a prepared query and there is none. If a cursor is open and the data source
+// allows a new execution in that state, closes the cursor.
 void Statement::CheckExecutable(const StatementFunction& function) {
   if (function.Has(kNeedsPrepared) && !m_isPrepared) kSequence.Enforce();
   if (IsInCursorState() &&
@@ -279,7 +280,8 @@ SQLRETURN Statement::SQLExecute() {
   });
 }
 
-// Fixes the meaning of SQL_C_DEFAULT for the columns that are bound, before an execution changes their types.
+// Records the current SQL type of each column that is bound as SQL_C_DEFAULT. The column then keeps its C
+// type even if the execution changes its SQL type.
 void Statement::PinDefaultCTypes() {
   const auto& columns = m_query->GetPreparedColumns();
   if (!columns) return;
@@ -380,7 +382,7 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
     // Return before taking the lock, so that a commit does not wait for a fetch.
     if (behavior == SQL_CB_PRESERVE) return;
     const std::lock_guard lock(m_statementLock);
-    if (IsInNeedDataState()) return;  // the execution has not started yet, so it has no results to close
+    if (IsInNeedDataState()) return;  // an execution that still needs data has no results to close
     if (behavior == SQL_CB_DELETE) return DropQuery();
     if (m_state >= StatementState::S4) CloseResults();
   } catch (...) {
@@ -449,8 +451,8 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 
 // Rows
 
-// Applications call SQLFetch for every row and SQLGetData for every value, so the wrappers are inlined into
-// both.
+// Applications call SQLFetch for every row and SQLGetData for every value, so RunReading and RunInState are
+// inlined into both functions.
 [[gnu::flatten]] SQLRETURN Statement::SQLFetch() {
   return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
 }

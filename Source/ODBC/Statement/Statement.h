@@ -54,7 +54,7 @@ class Statement : public HandleObject, public TaskHost {
                              SQLUSMALLINT* rowStatus);
   SQLRETURN SQLFetch();
   SQLRETURN SQLFetchScroll(SQLSMALLINT orientation, SQLLEN offset);
-  SQLRETURN SQLFreeStmt(SQLUSMALLINT option);  // SQL_DROP is handled by the export, like SQLFreeHandle
+  SQLRETURN SQLFreeStmt(SQLUSMALLINT option);  // HandleExports.cpp handles SQL_DROP
   SQLRETURN SQLGetCursorNameW(const TextOut& name);
   SQLRETURN SQLGetData(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                        SQLLEN* lengthOrIndicator);

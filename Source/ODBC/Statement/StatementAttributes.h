@@ -15,9 +15,9 @@ class Descriptor;
 class Statement;
 
 // Implements SQLGetStmtAttr and SQLSetStmtAttr. An attribute is stored here, in a property of the data
-// source's statement, or in a descriptor; StatementAttributeInfo.h says which. The Statement owns this
-// object. Callers hold the statement lock, except for ReplaceAttribute, so that setting an attribute on the
-// connection does not wait for a running query.
+// source's statement, or in a descriptor; StatementAttributeInfo.h lists the location of each. The Statement
+// owns this object, and callers hold the statement lock. Only ReplaceAttribute is called without it, so that
+// setting an attribute on the connection does not wait for a running query.
 class StatementAttributes {
  public:
   // Starts with the statement attributes that the application has set on the connection.
@@ -43,7 +43,7 @@ class StatementAttributes {
   bool IsAutoIpdSupported() const;
 
   Statement& m_statement;
-  // The values of the attributes that are stored here, indexed like the table.
+  // The values of the attributes that are stored here, in the order of AttributeTables::kStatement.
   std::array<std::atomic<std::uint64_t>, std::size(AttributeTables::kStatement)> m_values;
   std::mutex m_savedPropertiesLock;
   // The values that RevertToSavedSettings restores. Guarded by m_savedPropertiesLock.

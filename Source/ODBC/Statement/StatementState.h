@@ -20,8 +20,8 @@ enum class StatementState {
 enum class NeedDataState {
   None,
   NeedData,  // S8: the application must call SQLParamData to learn which parameter comes first
-  MustPut,   // S9: it must call SQLPutData
-  CanPut,    // S10: it may send another part with SQLPutData, or end the value with SQLParamData
+  MustPut,   // S9: the application must call SQLPutData
+  CanPut,    // S10: the application may call SQLPutData again, or end the value with SQLParamData
 };
 
 enum StatementFunctionFlags {

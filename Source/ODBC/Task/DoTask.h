@@ -9,7 +9,7 @@
 
 namespace Kovra::ODBC {
 
-// Returns false if the task has an IsAsynchronous function and that function asks for a synchronous call.
+// Returns the result of the task's IsAsynchronous function, or true if the task has no such function.
 template <class Task, class... Arguments>
 bool IsAsynchronousNow(typename Task::Host& host, const Arguments&... arguments) {
   if constexpr (requires { Task::IsAsynchronous(host, Receive(arguments, host)...); })
@@ -43,8 +43,8 @@ SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) 
   return SQL_ERROR;
 }
 
-// Runs an exported function as a task (see Tasks.h). Takes the handle's call lock, unless the task does
-// without it, and then runs the task's operation on this thread or hands it to a worker thread.
+// Runs an exported function as a task (see Tasks.h). Takes the handle's call lock, unless the task's
+// kTakesCallLock is false, and then runs the task's operation on this thread or hands it to a worker thread.
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) -> SQLRETURN {

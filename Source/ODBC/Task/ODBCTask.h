@@ -70,9 +70,9 @@ auto StoreArgument(const T& argument, const HandleObject& host) {
   }
 }
 
-// One asynchronous call of a task's operation. The TaskHost owns it, and a worker thread runs it. The rest of
-// the driver treats the worker like any application thread: it keeps the handle's object alive, even if the
-// handle is freed meanwhile, and its exceptions become diagnostic records.
+// One asynchronous call of a task's operation. The TaskHost owns it, and a worker thread runs it. Like a
+// synchronous call, it keeps the handle's object alive even if the handle is freed meanwhile, and its
+// exceptions become diagnostic records.
 template <class Task, class... Arguments>
 class ODBCTask final : public PendingTask {
  public:

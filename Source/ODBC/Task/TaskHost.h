@@ -24,12 +24,12 @@ class PendingTask : public Support::ITask {
   std::atomic<SQLRETURN> m_result = SQL_STILL_EXECUTING;
 };
 
-// The base of Connection and Statement that lets DoTask run one call on the handle at a time.
+// A base class of Connection and Statement. It lets DoTask run one call on the handle at a time.
 //
-// A synchronous call holds the call lock from start to finish, even while it waits for the connection and
-// does not hold the statement lock yet. An asynchronous call holds the call lock only to post its task and to
-// collect the result; in between, the pending task keeps other calls out. Functions that bypass DoTask (such
-// as SQLCancel and SQLGetDiagRec) and the fetch functions never take the call lock.
+// A synchronous call holds the call lock from start to finish, including the time in which it waits for the
+// execution lock or the connection lock. An asynchronous call holds the call lock only to post its task and
+// to collect the result; in between, the pending task keeps other calls out. Functions that bypass DoTask
+// (such as SQLCancel and SQLGetDiagRec) and the fetch functions never take the call lock.
 class TaskHost {
  public:
   virtual ~TaskHost() = default;

@@ -30,9 +30,9 @@ struct Task {
   }
 };
 
-// The task of SQLExecute and SQLExecDirect. It runs synchronously if it will return SQL_NEED_DATA. After an
-// asynchronous SQL_NEED_DATA, the next SQLExecDirect that fails would make unixODBC return HY010 for almost
-// every call.
+// The task of SQLExecute and SQLExecDirect. It runs synchronously if it will return SQL_NEED_DATA. This
+// avoids a bug in unixODBC: if an asynchronous call returns SQL_NEED_DATA and a later SQLExecDirect fails,
+// unixODBC rejects almost every further call with HY010.
 template <auto kOperation>
 struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
   template <class... Arguments>
@@ -76,19 +76,20 @@ using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 // The following functions are synchronous, although ODBC allows them to be asynchronous, because unixODBC
 // (2.3.11 and 2.3.12) loses track of the statement's state when they return SQL_STILL_EXECUTING.
 //
-// After one of these five, unixODBC would fail every further call with HY010, even SQLFreeHandle.
+// If one of the next five were asynchronous, unixODBC would fail every further call with HY010, even
+// SQLFreeHandle.
 using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;
 using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;
 using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // only after SQL_NO_DATA or an error
 using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // only after an error
-// After one of these four, unixODBC would fail a later execution with 24000: either the next one, or the one
-// that follows the next failure.
+// If one of the next four were asynchronous, unixODBC would reject a later execution with 24000: either the
+// next execution, or the one that follows the next failure.
 using SQLParamDataTask = Task<&Statement::SQLParamData>;
 using SQLPutDataTask = Task<&Statement::SQLPutData>;
 using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;
 using SQLSetPosTask = Task<&Statement::SQLSetPos>;
-// unixODBC would not let the application collect the result of SQLMoreResults.
+// If SQLMoreResults were asynchronous, unixODBC would not let the application collect its result.
 using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;
 
 using SQLNumParamsTask = Task<&Statement::SQLNumParams>;
