@@ -42,7 +42,7 @@ void GetConnectAttr(benchmark::State& state) {
 }
 BENCHMARK(GetConnectAttr)->ThreadRange(1, 8)->UseRealTime();
 
-// SQLEndTran takes the connection's lock, as executing and fetching do.
+// Measures a call that takes the connection lock, as an execution does.
 void EndTran(benchmark::State& state) {
   const Handles handles;
   for (auto _ : state)

@@ -21,7 +21,7 @@ namespace {
 constexpr std::uint64_t kRows = 1'000'000;
 constexpr std::size_t kColumns = 4;  // All columns have the same type.
 constexpr std::size_t kCapacity = 64;
-constexpr std::string_view kText = "twenty letters, says";
+constexpr std::string_view kText = "twenty characters...";
 
 // A result that generates its values row by row.
 class Rows : public DSI::DSISimpleResultSet {

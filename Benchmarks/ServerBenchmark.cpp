@@ -1,6 +1,7 @@
 // Measures how fast an application reads rows (BIGINT, DOUBLE, VARCHAR) from a server, compared with a reader
-// that only acknowledges the batches. There are two servers: the real one of ./drill-server, which reads
-// Parquet, and one in this process that replays encoded batches, so that the driver is the bottleneck.
+// that only acknowledges the batches. There are two servers. The real one, which ./drill-server starts, reads
+// Parquet files. The other one runs in this process and replays encoded batches, so that the driver is the
+// bottleneck.
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
@@ -202,7 +203,7 @@ const Source& GetRealSource() {
 
 // ---- The readers ----
 
-// Acknowledges the batches without decoding them. This is the limit for the speed of any client.
+// Acknowledges the batches without decoding them. No client can be faster than this.
 void Acknowledge(benchmark::State& state, const Source& source) {
   std::string handshake, runQuery;
   {
@@ -235,7 +236,7 @@ void Acknowledge(benchmark::State& state, const Source& source) {
   }
 }
 
-// Times `fetchAll`, which returns the number of rows, from SQLExecDirect on.
+// Measures SQLExecDirect together with `fetchAll`, which fetches the result and returns its number of rows.
 template <class FetchAll>
 void ReadResults(benchmark::State& state, const Source& source, const Application& application,
                  FetchAll fetchAll) {

@@ -77,7 +77,8 @@ SQLRETURN Wait(Connection&) {
 
 // Measures polling a pending call. EndTran in EntryBenchmark.cpp is a comparable synchronous call.
 void PollPendingCall(benchmark::State& state) {
-  // Declared before the lock, because freeing the handles waits for the worker, which needs it.
+  // The lock must be released before the handles are freed, because freeing them waits for the worker, and
+  // the worker waits for the lock.
   const Handles handles;
   const std::lock_guard lock(s_held);
   for (auto _ : state) {

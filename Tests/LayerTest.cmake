@@ -8,7 +8,7 @@ set(DrillClientMayInclude DrillClient)
 set(SetupWindowMayInclude SetupWindow)
 set(layers Support DSI ODBC DriverSupport Halvo DrillClient SetupWindow)
 
-# Reports every file in the folder that includes a header from one of the folders that follow.
+# Reports every file in the folder that includes a forbidden header. The further arguments are the forbidden folders.
 function(forbid_includes folder)
   string(REPLACE ";" "|" forbidden "${ARGN}")
   file(GLOB_RECURSE files ${SOURCE}/${folder}/*.h ${SOURCE}/${folder}/*.cpp)

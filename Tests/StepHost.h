@@ -52,7 +52,7 @@ class WatchedThread {
     for (char c; read(m_host, &c, 1) == 1 && c;) name += c;
     return name;
   }
-  // Resumes the thread. A nonzero `answer` also ends the watching, as Close does.
+  // Resumes the thread. With a nonzero `answer`, the thread is no longer watched, as after Close.
   void Continue(char answer = 0) const { (void)!write(m_host, &answer, 1); }
   void Close() {
     if (m_host != -1) close(m_host);

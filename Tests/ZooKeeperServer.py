@@ -36,7 +36,7 @@ class Client:
     """A minimal ZooKeeper client that can only create nodes."""
 
     def __init__(self, port):
-        # While ZooKeeper starts, it may accept a connection and never response, so the first timeout is short.
+        # While ZooKeeper starts, it may accept a connection and never respond, so the first timeout is short.
         self._socket = socket.create_connection(("127.0.0.1", port), timeout=1)
         self._request(struct.pack("!iqiqi16s", 0, 0, 10_000, 0, 16, b""))
         self._socket.settimeout(30)

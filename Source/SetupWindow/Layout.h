@@ -23,7 +23,7 @@ class Layout {
 
   const bool m_isWide;  // the window has groups
   GtkWidget* const m_top;
-  GtkWidget* m_grid;              // the grid being filled: m_top or that of a group
+  GtkWidget* m_grid;              // the grid being filled: m_top or a group's grid
   GtkWidget* m_groups = nullptr;  // the row that holds consecutive groups
   GtkWidget* m_row = nullptr;     // the box being filled
   GtkLabel* m_label = nullptr;    // the label of m_row, if it has one

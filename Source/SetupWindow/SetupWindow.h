@@ -227,8 +227,8 @@ class IWindow {
   // Returns the content of a text field, the selected entry of a Choice, or the caption of any other control.
   // The text is not trimmed.
   virtual std::string GetText(int control) const = 0;
-  // Sets what GetText returns. For a Choice, it selects the entry with that text, or clears the selection if
-  // there is none.
+  // Sets the text that GetText returns. For a Choice, it selects the entry with that text, or clears the
+  // selection if there is none.
   virtual void SetText(int control, const std::string& text) = 0;
   virtual bool IsChecked(int control) const = 0;
   virtual void SetChecked(int control, bool isChecked) = 0;

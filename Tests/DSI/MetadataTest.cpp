@@ -53,7 +53,8 @@ class Metadata : public MetadataFixture {
     static_cast<DSIDriver*>(GetCurrentDriver())->Set(DSI_DRIVER_FILTER_CATALOG_RESULTS, filtersRows);
   }
 
-  // Runs the call on a source that has `values`, and returns one column of the result, separated by "|".
+  // Runs the call on a source that has `values`, and returns the values of one result column, separated by
+  // "|".
   std::string List(const std::vector<Value>& values, CatalogCall call, std::uint16_t column) {
     TestDataEngine::s_makeSource = [&](const MetadataRequest&) {
       return std::make_unique<TestSource>(values);

@@ -95,7 +95,7 @@ class Connection:
     # ---- Messages ----
 
     async def _receive(self):
-        """Returns the mode, coordination id, RPC type and body of the next message. Answers any pings before it."""
+        """Returns the mode, coordination id, RPC type and body of the next message. Pings are answered and skipped."""
         while True:
             has_to_ping = self.handshake is not None and self.handshake.support_timeout
             async with asyncio.timeout(self._options.idle_timeout if has_to_ping else None):
@@ -231,7 +231,7 @@ class Connection:
     # ---- Requests ----
 
     async def _handle_request(self, coordination_id, rpc_type, body):
-        if rpc_type != Messages.GET_SERVER_META:  # Clients send this request while connecting.
+        if rpc_type != Messages.GET_SERVER_META:  # This request is part of connecting, which is never delayed.
             await asyncio.sleep(self._options.delayMs / 1000)
         if rpc_type == Messages.RUN_QUERY:
             return await self._run_query(coordination_id, Messages.RunQuery.FromString(body))
@@ -277,7 +277,7 @@ class Connection:
             response.error.CopyFrom(to_error(error))
 
     def _prepare(self, database, response, sql):
-        # Like Drill, this fails if the statement isn't a query, or if a trailing comment hides the parenthesis.
+        # As in Drill, this fails if the statement isn't a query, or if a final comment hides the closing parenthesis.
         columns, _ = next(self._query(database, f"SELECT * FROM ({sql}) LIMIT 0"))
         response.statement.handle.server_info = sql.encode()
         Catalog.describe(columns, response.statement)

@@ -33,7 +33,8 @@ def to_timestamp(text):
 
 
 def _split_interval(text):
-    """Returns the leading fields of an interval string, and its time part in milliseconds. All have its sign."""
+    """Returns the leading fields of an interval string, and its time part in milliseconds. Every number has the sign
+    of the interval."""
     sign = -1 if text.startswith("-") else 1
     days, _, rest = text.removeprefix("-").partition(" ")
     return [sign * int(part) for part in days.split("-")], sign * _to_milliseconds(rest or "00:00")
@@ -271,8 +272,8 @@ class Database:
             _sqlite.sqlite3_finalize(statement)
 
     def _infer_type(self, values):
-        """Infers the type of an undeclared column from its first non-NULL value. Numbers are DOUBLE if any is a
-        float."""
+        """Infers the type of an undeclared column from its first non-NULL value. A column of numbers is DOUBLE if any
+        of them is a float."""
         values = [value for value in values if value is not None]
         if not values or isinstance(values[0], str):
             return _BY_NAME["CHARACTER VARYING"]
@@ -305,7 +306,7 @@ class Database:
         if explained := re.match(r"\s*EXPLAIN\s+PLAN\s+(?:WITHOUT\s+IMPLEMENTATION\s+)?FOR\b", sql, re.IGNORECASE):
             self.describe(sql[explained.end():])
             sql = "SELECT 'A plan' AS text, '{}' AS json"
-        # SQLite needs rows to find the types of expressions, so the limit is applied here instead.
+        # The types of expressions are inferred from rows, so LIMIT 0 is removed here and the rows are dropped below.
         without_limit = re.sub(r"\s+LIMIT\s+0\s*$", "", sql, flags=re.IGNORECASE)
         only_columns = without_limit != sql
         if not self.describe(without_limit):

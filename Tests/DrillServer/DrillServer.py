@@ -32,7 +32,7 @@ applies to that connection only.
                              damage    change a random byte of the message
                              inject    append a forged GET_SERVER_META response, which SASL doesn't wrap
                              success   replace the message with a claim that the SASL login has succeeded
-                             reframe   send the message's Kerberos token in the framing of old tokens
+                             reframe   send the message's Kerberos token with the framing of the older token format
                              replay    send the message twice, after SASL has wrapped it
                              drop      discard the message, after SASL has wrapped it
                              endtls    shut down TLS, and then send unencrypted bytes endlessly

@@ -56,7 +56,8 @@ def table(function):
 
 
 def _with_texts(name, type_, values, **attributes):
-    """Returns three columns: NAME, whose last value is NULL, NAME_required and NAME_text with the expected strings."""
+    """Returns three columns. NAME has NULL as its last value, NAME_required has no NULL, and NAME_text has the
+    expected strings."""
     numbers, texts = map(list, zip(*values))
     return [Column(name, type_, [*numbers[:-1], None], **attributes),
             Column(name + "_required", type_, numbers, REQUIRED, **attributes),

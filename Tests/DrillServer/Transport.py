@@ -46,7 +46,8 @@ class KerberosLogin:
 
     @staticmethod
     def add_framing(token):
-        """Puts a short token into the ASN.1 framing of old tokens (RFC 2743, 3.1), which needs no key."""
+        """Adds the ASN.1 framing of the older token format (RFC 2743, 3.1) to a short token. An attacker can do this
+        without a key."""
         content = bytes.fromhex("06092a864886f712010202") + token
         return bytes([0x60, len(content)]) + content
 

@@ -17,7 +17,7 @@ _NUMBERS = {
     TINYINT: "b", SMALLINT: "h", INT: "i", BIGINT: "q", UINT1: "B", UINT2: "H", UINT4: "I", UINT8: "Q",
     FLOAT4: "f", FLOAT8: "d", DATE: "q", TIMESTAMP: "q", TIME: "i", INTERVALYEAR: "i",
 }
-# Types whose values consist of several int32, with their count. The last int32 is padding.
+# Types whose values consist of several int32 fields, with the number of fields. The last field is padding.
 _GROUPS = {INTERVALDAY: 3, INTERVAL: 4}
 _TO_BYTES = {
     VARCHAR: str.encode,

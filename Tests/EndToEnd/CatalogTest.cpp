@@ -37,7 +37,7 @@ struct TestTable {
   std::string selectList;  // for a real server's view with the same columns
 };
 
-// The names have every character that is special in patterns and in SQL.
+// The names contain every character that is special in patterns and in SQL.
 const TestTable kTables[] = {
     {"a_b", "id INTEGER NOT NULL, `a_b` CHARACTER VARYING(20), axb DECIMAL TEXT(9,2)",
      "1 id, CAST(x AS VARCHAR(20)) a_b, CAST(x AS DECIMAL(9,2)) axb"},
@@ -494,7 +494,7 @@ TEST(InformationSchema, IsListedByEveryServer) {
 
 // SQLite's ODBC driver serves as a reference for the column names. The Drill driver may append further
 // columns.
-TEST(CatalogColumns, HaveTheNamesOfOdbc) {
+TEST(CatalogColumns, HaveTheNamesThatOdbcDefines) {
   Application ours, theirs("Driver=libsqlite3odbc.so;Database=:memory:");
   const auto getNames = [](Application& application) {
     const Row names = GetColumnNames(application);

@@ -94,7 +94,7 @@ struct Failure {
   const char* text;  // a substring of the message
 };
 
-TEST_F(Connect, ReportsTheReasonOfAFailure) {
+TEST_F(Connect, ReportsTheReasonForAFailure) {
   const Failure failures[] = {
       {"DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication",
        "08001", "Host"},

@@ -12,7 +12,7 @@
 // The valid and invalid arguments from which the fuzz tests choose.
 namespace Kovra::Misuse {
 
-// In both lists of statements, the first kValidQueries return rows with several columns.
+// In both lists of statements, the first kValidQueries entries return rows with several columns.
 inline constexpr int kValidQueries = 3;
 inline constexpr std::string_view kSampleQueries[] = {
     "SELECT a.* FROM sample.types a, sample.types b, sample.types c",
@@ -47,7 +47,7 @@ inline constexpr std::string_view kRealServerQueries[] = {
 };
 inline const auto& kQueries = IsRealServer() ? kRealServerQueries : kSampleQueries;
 
-// The first kValidConnectionStrings of the list connect successfully.
+// The first kValidConnectionStrings entries of the list connect successfully.
 inline constexpr int kValidConnectionStrings = 4;
 inline constexpr std::string_view kConnectionStrings[] = {
     "DSN=Drill Sample",

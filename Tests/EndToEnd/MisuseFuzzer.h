@@ -305,8 +305,8 @@ class Fuzzer {
     } else if constexpr (std::is_pointer_v<T>) {
       using Target = std::remove_pointer_t<T>;
       constexpr bool kIsText = std::is_same_v<Target, SQLCHAR> || std::is_same_v<Target, SQLWCHAR>;
-      // A string is never the last argument. In that position the type is SQLUSMALLINT*, which is the same as
-      // SQLWCHAR* and may point to an array.
+      // SQLWCHAR* is the same type as SQLUSMALLINT*. A string is never the last argument, so a last argument
+      // of this type is an output, which may be an array.
       if (kIsText && !isLast) return reinterpret_cast<T>(DrawText(sizeof(Target), false));
       if (use == PointerUse::Later) return static_cast<T>(DrawBound(1));
       return static_cast<T>(DrawOutput(sizeof(Target) * (kIsText ? 250 : 1), next));
@@ -402,13 +402,13 @@ class Fuzzer {
     std::fill_n(m_lastBuffer.data, m_lastBuffer.size, std::byte{});
     for (std::size_t i = 0; i < text.size(); ++i) {
       m_lastBuffer.data[i * unit] = static_cast<std::byte>(text[i]);
-      // an unpaired surrogate
+      // In a wide string, the invalid byte becomes an unpaired surrogate.
       if (unit == 2 && text[i] == '\xff') m_lastBuffer.data[i * unit + 1] = std::byte{0xDB};
     }
     return m_lastBuffer.data;
   }
 
-  // Returns null or a buffer whose type of content depends on other arguments.
+  // Returns null or a buffer for a value whose type depends on other arguments.
   std::byte* DrawBuffer() {
     m_next = Next::Length;
     m_lastBuffer = {nullptr, 0, 0, true};

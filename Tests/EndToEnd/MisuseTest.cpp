@@ -17,7 +17,8 @@ namespace Kovra::Misuse {
 namespace {
 
 // clang-format off
-// ONE makes a row of the table from the members of Function. BOTH also adds the function's W variant.
+// ONE makes a row of the table from a function's name and the further members of Function, starting with
+// handleType. BOTH also adds a row for the function's W variant.
 #define ONE(name, ...) {#name, &Fuzzer::CallFunction<decltype(name)>, __VA_ARGS__}
 #define BOTH(name, ...) ONE(name, __VA_ARGS__), ONE(name##W, __VA_ARGS__)
 constexpr SQLSMALLINT kEnv = SQL_HANDLE_ENV, kDbc = SQL_HANDLE_DBC, kStmt = SQL_HANDLE_STMT,

@@ -198,7 +198,7 @@ TEST_F(Parameters, ReportWhichSetFailed) {
   constexpr SQLUSMALLINT kOk = SQL_PARAM_SUCCESS, kInfo = SQL_PARAM_SUCCESS_WITH_INFO,
                          kError = SQL_PARAM_ERROR, kUnused = SQL_PARAM_UNUSED;
   const struct {
-    const char* sql;  // Its set numbers don't count the ignored set.
+    const char* sql;  // The set numbers in the script don't count the ignored set.
     int badValue;     // the index of the invalid value, or -1
     const char *outcome, *diagnostics, *rows;
     std::array<SQLUSMALLINT, 5> status;
@@ -249,7 +249,7 @@ TEST_F(Parameters, ReportWhichSetFailed) {
   }
 }
 
-// The row number in a message counts ignored sets too, as the application does.
+// The row number in a message is the position in the application's array, so it counts ignored sets too.
 TEST_F(Parameters, NameTheSetInMessages) {
   SQLBIGINT values[3] = {1, 2, SQLBIGINT{1} << 40};
   SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
@@ -308,7 +308,7 @@ TEST_F(Parameters, ReturnOutputValues) {
   }
 }
 
-// The third of three sets ends the execution.
+// The last of three sets fails, which ends the execution.
 TEST_F(Parameters, ReturnTheOutputOfEarlierSetsAfterAFailure) {
   const struct {
     const char* sql;
@@ -337,7 +337,7 @@ TEST_F(Parameters, ReturnTheOutputOfEarlierSetsAfterAFailure) {
   }
 }
 
-TEST_F(Parameters, WithLateOutputStayWithinTheCurrentArrays) {
+TEST_F(Parameters, LateOutputStaysWithinTheCurrentArrays) {
   SQLINTEGER inputs[3] = {1, 2, 3}, oldOutputs[3];
   SQLUSMALLINT operations[3] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED};
   for (SQLUSMALLINT* const operationArray : {static_cast<SQLUSMALLINT*>(nullptr), operations}) {
@@ -360,7 +360,7 @@ TEST_F(Parameters, WithLateOutputStayWithinTheCurrentArrays) {
   }
 }
 
-TEST_F(Parameters, ThatFailLateFailTheCall) {
+TEST_F(Parameters, ALateFailureFailsTheCall) {
   const struct {
     const char* sql;
     SQLSMALLINT direction;
@@ -385,7 +385,7 @@ TEST_F(Parameters, ThatFailLateFailTheCall) {
 }
 
 // The second value loses its fraction. The warning shows in the status only if the set is executed.
-TEST_F(Parameters, WithAWarningMarkTheirSet) {
+TEST_F(Parameters, AWarningAppearsInTheStatusOfItsSet) {
   double values[2] = {1, 1.5};
   SQLLEN lengths[2] = {};
   using Statuses = std::array<SQLUSMALLINT, 2>;
@@ -410,7 +410,7 @@ TEST_F(Parameters, WithAWarningMarkTheirSet) {
   EXPECT_EQ(status, (Statuses{SQL_PARAM_SUCCESS_WITH_INFO, SQL_PARAM_SUCCESS}));
 }
 
-TEST_F(Parameters, AreDescribedByVerboseTypeAndThenCode) {
+TEST_F(Parameters, SettingTheTypeAndThenTheCodeGivesTheConciseType) {
   SQLHDESC ipd = nullptr;
   SQLGetStmtAttr(GetStatement(), SQL_ATTR_IMP_PARAM_DESC, &ipd, 0, nullptr);
   const struct {

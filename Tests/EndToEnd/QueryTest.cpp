@@ -74,7 +74,7 @@ TEST(Query, RowsetsFillBoundArrays) {
       std::vector<char> texts((size + 1) * 8);
       std::vector<SQLUSMALLINT> status(size, 77);
       SQLULEN fetched = 0;
-      SQLLEN offset = isRowWise ? sizeof(Row) : sizeof(SQLBIGINT);  // 8 bytes in each of the arrays
+      SQLLEN offset = isRowWise ? sizeof(Row) : sizeof(SQLBIGINT);  // one element of each array
 
       SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(size), 0);
       SQLSetStmtAttr(statement, SQL_ATTR_ROW_BIND_TYPE, SQLPOINTER(isRowWise ? sizeof(Row) : 0), 0);
@@ -158,8 +158,8 @@ TEST(Query, TruncationAtTheColumnLengthIsReportedWithItsPosition) {
   EXPECT_EQ(row, 2);
   EXPECT_EQ(column, 2);
 
-  // SQLFetch also warns about unbound columns, because 01004 from SQLGetData would mean that more parts
-  // follow.
+  // SQLFetch reports the truncation of an unbound column too. SQLGetData can't report it, because there 01004
+  // means that more parts follow.
   application.Close();
   SQLFreeStmt(application.statement, SQL_UNBIND);
   SQLSetStmtAttr(application.statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(1), 0);
@@ -258,7 +258,7 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
     if (phase == std::string("fetching")) {
       ASSERT_EQ(application.Execute(rows), SQL_SUCCESS) << application.GetError();
     }
-    // A real server may answer before the request to cancel comes, so both threads repeat their calls.
+    // With a real server, a call may complete before SQLCancel is called, so both threads repeat their calls.
     std::jthread canceler([&](std::stop_token stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(20ms)) SQLCancel(statement);
     });

@@ -1,6 +1,6 @@
-// A replacement for the GTK module that runs a ScriptedDesktop. The environment variable SETUP_SCRIPT holds
-// the script, and SETUP_RECORD names the file that receives the record. Without a script, it behaves as if
-// there were no display.
+// This module replaces the GTK module in tests, and runs a ScriptedDesktop. The environment variable
+// SETUP_SCRIPT holds the script, and SETUP_RECORD names the file that receives the record. Without a script,
+// it behaves as if there were no display.
 
 #include <cstdlib>
 #include <fstream>

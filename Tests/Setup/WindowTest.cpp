@@ -35,7 +35,7 @@ GtkWidget* Find(GtkWidget* root, const std::function<bool(GtkWidget*)>& isWanted
 // The module names each widget after the id of its control.
 std::string Widget(int control) { return std::to_string(control); }
 
-// Returns the widget of that name if it is enabled.
+// Returns the enabled widget with this name, or null if there is none.
 GtkWidget* FindControl(const std::string& name) {
   return Find(GetFront(), [&](GtkWidget* widget) {
     return gtk_widget_get_name(widget) == name && gtk_widget_is_sensitive(widget);

@@ -74,7 +74,8 @@ class DSIConnection : public IConnection {
   virtual bool IsValidCatalog(const Support::kovra_wstring& /*catalog*/) { return true; }
   ITransactionStateListener* GetTransactionStateListener() const { return m_transactionStateListener; }
 
-  // These return what SetPromptInformation has specified for the current connection attempt.
+  // These functions return the values that SetPromptInformation has stored for the current connection
+  // attempt.
   bool IsPromptAllowed() const { return m_isPromptAllowed; }
   void* GetParentWindow() const { return m_parentWindow; }
 

@@ -58,7 +58,7 @@ constexpr PropertyDefault kDefaults[] = {
 };
 static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
 
-// Returns whether the application is one that enables asynchronous execution but can't handle it.
+// Returns whether the application is known to enable asynchronous execution although it can't handle it.
 bool IsHostWithoutAsync() {
   static constexpr std::string_view kHosts[] = {"qv.exe",      "qliksense.exe", "qliksensebrowser.exe",
                                                 "msqry32.exe", "msquery32.exe", "qvconnect32.exe"};

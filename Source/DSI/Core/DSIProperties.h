@@ -58,7 +58,7 @@ inline constexpr UInt32Property DSI_DRIVER_KEEP_TIME_FRACTION{26};
 // If 1, an exact numeric zero is formatted as "0", regardless of its scale.
 inline constexpr UInt32Property DSI_DRIVER_PLAIN_ZERO{27};
 inline constexpr UInt32Property DSI_DRIVER_ASYNC_DBC_FUNCTIONS{28};
-// If 1, statements are allocated, prepared and closed without taking the connection's lock.
+// If 1, statements are allocated, prepared and closed without taking the connection lock.
 inline constexpr UInt32Property DSI_DRIVER_CONCURRENT_STATEMENTS{29};
 // If 1, the size of a floating-point column or parameter is its SQL_DESC_PRECISION, not its SQL_DESC_LENGTH.
 inline constexpr UInt32Property DSI_DRIVER_DESCRIBE_WITH_PRECISION{30};
@@ -68,9 +68,9 @@ inline constexpr UInt32Property DSI_DRIVER_RECODE_TEXT_AS_BINARY{32};
 inline constexpr UInt32Property DSI_DRIVER_SWAP_FILE_ENCRYPTION{33};
 // If 0, SQLConnect and SQLDriverConnect with SQL_DRIVER_NOPROMPT skip IConnection::UpdateConnectionSettings.
 inline constexpr UInt32Property DSI_DRIVER_EXCHANGE_SETTINGS{34};
-// Turning auto-commit off before connecting fails unless the data source already reports transaction support.
-// If this property is 0, the failed request is still applied after connecting, provided that transactions
-// turn out to be supported. If it is 1, the request is forgotten.
+// An application that turns auto-commit off before connecting gets an error, unless the data source already
+// reports transaction support. If this property is 0, the request is still applied after connecting, provided
+// that the data source then supports transactions. If it is 1, the request is discarded.
 inline constexpr UInt32Property DSI_DRIVER_REFUSE_EARLY_AUTOCOMMIT{35};
 // If 1, applications may set SQL_ATTR_TRANSLATE_LIB and SQL_ATTR_TRANSLATE_OPTION.
 inline constexpr UInt32Property DSI_DRIVER_TRANSLATION_ATTRIBUTES{37};

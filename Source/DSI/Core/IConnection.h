@@ -34,9 +34,9 @@ class ITransactionStateListener {
 // The data source's part of a connection handle. The handle owns this object, and its IEnvironment outlives
 // it. Failures are thrown as ErrorException, and warnings are posted to the warning listener.
 //
-// The ODBC layer holds the handle's lock during each call, with these exceptions: GetProperty, GetDriverLog,
-// GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName and ToNativeSQL may be called
-// concurrently from other threads, but never during Connect or Disconnect.
+// The ODBC layer holds the connection lock during each call, with these exceptions: GetProperty,
+// GetDriverLog, GetEnvironment, GetTypeFactoryProvider, CreateStatement, GetDataSourceName and ToNativeSQL
+// may be called concurrently from other threads, but never during Connect or Disconnect.
 class IConnection : public IWarningSource, public IAttributeSource {
  public:
   // Adds to `response` the settings that `settings` lacks, and those whose value the data source has chosen

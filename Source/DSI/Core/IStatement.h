@@ -18,7 +18,7 @@ class IConnection;
 class IDataEngine;
 
 // The data source's part of a statement handle. The handle owns this object, and its IConnection outlives it.
-// The ODBC layer holds the handle's lock when it calls CreateDataEngine. Any thread may read and set the
+// The ODBC layer holds the statement lock when it calls CreateDataEngine. Any thread may read and set the
 // properties.
 class IStatement : public IWarningSource, public IAttributeSource {
  public:

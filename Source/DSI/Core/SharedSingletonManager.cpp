@@ -26,7 +26,7 @@ void LogVersions(IDriver& driver) {
   log("Data source version: " + driver.Get(DSI_DRIVER_VER).GetAsUtf8());
 }
 
-// Exists from the first Acquire to the last Release.
+// The objects that all handles share. They exist from the first Acquire to the last Release.
 class SharedSingletons {
  public:
   SharedSingletons() {

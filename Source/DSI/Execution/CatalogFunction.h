@@ -7,8 +7,9 @@
 
 namespace Kovra::DSI {
 
-// The catalog queries. Those up to TypeInfo are ODBC's catalog functions; those from Schemata on exist only
-// in OLE DB. SQLTables maps to four of them, because it can also list only catalogs, schemas or table types.
+// The catalog queries. The values from Tables to TypeInfo are ODBC's catalog functions, and the later ones
+// exist only in OLE DB. SQLTables maps to the first four, because it has special forms that list only
+// catalogs, schemas or table types.
 enum class CatalogFunction : std::int32_t {
   Tables = 0,
   Catalogs = 1,

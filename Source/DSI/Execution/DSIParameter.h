@@ -30,7 +30,7 @@ struct DSIParameter {
 };
 
 // Lets an executor read and complete the descriptions of a statement's parameters, which are numbered from 1.
-// The ODBC layer owns the registrar. The executor uses it under the statement's lock.
+// The ODBC layer owns the registrar. The executor uses it under the statement lock.
 class IParameterRegistrar {
  public:
   virtual ~IParameterRegistrar() = default;

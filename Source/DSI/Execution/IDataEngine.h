@@ -10,7 +10,7 @@
 namespace Kovra::DSI {
 
 // Turns a SQL statement or a catalog function into an IQueryExecutor. A statement handle owns the engine and
-// calls it under the statement's lock. The engine outlives the executors that it creates.
+// calls it under the statement lock. The engine outlives the executors that it creates.
 class IDataEngine {
  public:
   enum class Purpose {

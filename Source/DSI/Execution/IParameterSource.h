@@ -11,7 +11,7 @@ class SqlData;
 namespace Kovra::DSI {
 
 // One parameter of the parameter set that is being executed. The ODBC layer owns it, and the executor uses it
-// under the statement's lock. Its values stay valid until the next set. Requesting data that the parameter
+// under the statement lock. Its values stay valid until the next set. Requesting data that the parameter
 // doesn't have throws.
 class IParameterSource {
  public:

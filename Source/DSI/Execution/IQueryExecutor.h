@@ -11,7 +11,7 @@
 namespace Kovra::DSI {
 
 // One prepared SQL statement or catalog function. A statement handle owns the executor and calls it under the
-// statement's lock, so it needs no locking of its own. The only concurrent access is cancellation through the
+// statement lock, so it needs no locking of its own. The only concurrent access is cancellation through the
 // stop token.
 class IQueryExecutor {
  public:

@@ -38,7 +38,7 @@ class IParameterSetStatuses {
 };
 
 // The parameter sets of one execution. The ODBC layer owns the three objects. The executor uses them during
-// ExecuteSets and ContinueSets, under the statement's lock.
+// ExecuteSets and ContinueSets, under the statement lock.
 struct ParameterSets {
   IParameterSetIterator& inputs;
   IParameterSetIterator& outputs;

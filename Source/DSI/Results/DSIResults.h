@@ -10,7 +10,7 @@
 namespace Kovra::DSI {
 
 // Owns the results of one execution, in order, and tracks the current one. It belongs to an IQueryExecutor
-// and is used under the statement's lock.
+// and is used under the statement lock.
 class DSIResults {
  public:
   void AddResult(std::unique_ptr<IResult> result) { m_results.push_back(std::move(result)); }

@@ -24,7 +24,7 @@ struct TaggedName {
 };
 
 // One result of an execution: a result set or a row count. The executor's DSIResults owns it. The ODBC layer
-// calls it under the statement's lock, so it needs no locking of its own. Failures are thrown as
+// calls it under the statement lock, so it needs no locking of its own. Failures are thrown as
 // ErrorException.
 class IResult {
  public:
@@ -37,8 +37,8 @@ class IResult {
   virtual std::optional<std::uint64_t> GetRowCount() const = 0;
   virtual const TaggedName& GetStatementTypeTag() const;
 
-  // The remaining functions apply to result sets only. A row count has no columns and throws if it is asked
-  // for rows.
+  // The remaining functions apply to result sets only. A row count has no columns, and its cursor functions
+  // throw.
 
   // Returns the columns. The cursor and the row descriptor share them and may keep them after the result is
   // destroyed.
@@ -61,9 +61,9 @@ class IResult {
   virtual void MarkCell(std::uint16_t column);
   virtual void CloseCursor() = 0;
 
-  // Returns whether BulkFetch can deliver these columns. A result that stores its data by column can convert
-  // many rows at once that way. The cursor calls this function before a multi-row fetch whenever the bindings
-  // have changed.
+  // Returns whether BulkFetch can deliver these columns. With BulkFetch, a result that stores its data by
+  // column can convert many rows at once. The cursor calls this function before a multi-row fetch whenever
+  // the bindings have changed.
   virtual bool SupportsBulkFetch(std::span<const std::uint16_t> /*columns*/) { return false; }
   // Advances by the rows that are available, up to `rows`, and returns their number, or 0 after the last row.
   // It passes all of these rows to each column, in one or more calls of IBulkColumn::Convert. The last of

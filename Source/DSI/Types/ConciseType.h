@@ -4,8 +4,8 @@
 
 namespace Kovra::DSI {
 
-// Returns the code that an application of ODBC 3 or ODBC 2 uses for a type. Only the codes of dates, times
-// and timestamps differ; `type` may be that of either version.
+// Returns the ODBC 3 or ODBC 2 code of a type. `type` may be a code of either version. The versions differ
+// only in the codes of dates, times and timestamps.
 constexpr SQLSMALLINT AdaptConciseTypeWithOdbcVersion(SQLSMALLINT type, bool isOdbc3) {
   constexpr SQLSMALLINT kDistance = SQL_TYPE_DATE - SQL_DATE;
   if (isOdbc3) return type >= SQL_DATE && type <= SQL_TIMESTAMP ? type + kDistance : type;

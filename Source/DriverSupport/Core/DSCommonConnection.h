@@ -32,7 +32,7 @@ struct DSConnectionSettingProperties {
 
 // The base class of a product's connection. It handles the settings that all products share:
 // IgnoreTransactions, and the maximum identifier lengths that SQLGetInfo reports (MaxCatalogNameLen and
-// others). Ownership and threading are those of DSI::IConnection.
+// others). DSI::IConnection describes its ownership and thread safety.
 class DSCommonConnection : public DSI::DSIConnection {
  public:
   using DSIConnection::DSIConnection;

@@ -60,7 +60,7 @@ TEST_F(RealServer, APreparedQueryReturnsWhatADirectOneReturns) {
   }
 }
 
-TEST_F(RealServer, TheDefaultCTypeIsThatOfTheTypeThatWasReported) {
+TEST_F(RealServer, TheDefaultCTypeFollowsTheReportedSqlType) {
   const SQLHSTMT statement = application.statement;
   const auto describe = [&] {
     SQLSMALLINT type = 0;
@@ -123,7 +123,7 @@ class RandomFolders : public RealServer {
 
   int Draw(int count) { return std::uniform_int_distribution(0, count - 1)(m_random); }
 
-  // Every value is unique, so that one in the wrong place is noticed.
+  // Every value is unique, so that the test detects a value in the wrong row or column.
   std::string DrawValue(Type type) {
     const std::string number = std::to_string(++m_lastNumber);
     if (type == Type::Integer || Draw(2) == 0) return number;
@@ -156,8 +156,8 @@ class RandomFolders : public RealServer {
     }
     if (isJson) return WriteFile(name + ".json", json);
 
-    // Columns that are copied from JSON are optional. For a required one that a Parquet file lacks, the
-    // server sends arbitrary values, which no client can tell from real ones.
+    // The columns are copied from JSON so that they are nullable. If a Parquet file lacks a required column,
+    // the server sends arbitrary values, which no client can distinguish from real ones.
     static constexpr const char* kTypeNames[] = {"INTEGER", "BIGINT", "DOUBLE", "VARCHAR"};
     std::string list;
     for (const auto& [column, type] : columns)

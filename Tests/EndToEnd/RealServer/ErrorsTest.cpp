@@ -3,7 +3,7 @@
 namespace Kovra {
 namespace {
 
-TEST_F(RealServer, ReportsTheReasonOfAnErrorBeforeALongQuery) {
+TEST_F(RealServer, AnErrorMessageGivesTheReasonBeforeTheQuery) {
   const std::string query = "SELECT '" + std::string(600, 'x') + "' FROM nowhere";
   for (const Execution execution : kExecutions) {
     EXPECT_EQ(Execute(application, query, execution), SQL_ERROR);

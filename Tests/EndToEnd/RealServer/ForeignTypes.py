@@ -11,7 +11,7 @@ LIMITS = {
     "uint32": (pa.uint32(), 0, 2**32 - 1),
     "uint64": (pa.uint64(), 0, 2**64 - 1),
     "decimal76": (pa.decimal256(76, 6), Decimal("-" + "9" * 70 + ".999999"), Decimal("1" + "0" * 69 + ".000001")),
-    "far_date": (pa.date32(), -5_000_000, 2_932_897),  # the second is 1 January 10000
+    "far_date": (pa.date32(), -5_000_000, 2_932_897),  # the highest value is 1 January 10000
     "far_timestamp": (pa.timestamp("ms"), -(10**15), 253_402_300_800_000),
 }
 table = pa.table({name: pa.array([low, high, None], type) for name, (type, low, high) in LIMITS.items()})

@@ -7,7 +7,7 @@
 namespace Kovra {
 namespace {
 
-// Returns the bytes of an information value, which is a string or a number. Returns nothing if SQLGetInfo
+// Returns the bytes of an information value, which is a string or a number. Returns nullopt if SQLGetInfo
 // fails.
 std::optional<std::string> GetInfo(Application& application, SQLUSMALLINT type) {
   char buffer[4000] = "";
@@ -36,7 +36,7 @@ TEST_F(RealServer, ReportsItsCapabilities) {
   }
 }
 
-TEST_F(RealServer, IsImitatedByTheDoubleInSQLGetInfo) {
+TEST_F(RealServer, TheServerDoubleReturnsTheSameSQLGetInfoValues) {
   const ServerDouble server;
   Application imitation(MakeConnectionString("127.0.0.1:" + server.port));
   static constexpr SQLUSMALLINT kMayDiffer[] = {SQL_DRIVER_HDBC,  SQL_DRIVER_HENV, SQL_DRIVER_HSTMT,

@@ -17,7 +17,8 @@ Options Repeat(std::size_t count, const std::string& member, Options others = {}
   return others;
 }
 
-// Members are tried in random order, so the bad ones outnumber the good one.
+// The driver tries the servers in random order. A cluster has many faulty servers and one working server, so
+// that a faulty one is usually tried first.
 TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
   const ServerDouble healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
       stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
@@ -49,7 +50,7 @@ TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
 }
 
 TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
-  // A ZooKeeper without a quorum accepts a connection and closes it. The server double can stand in for it,
+  // A ZooKeeper without a quorum accepts a connection and closes it. The server double can imitate it,
   // because it does the same when it receives a ZooKeeper request.
   const ServerDouble server, withoutQuorum, silent({"--fault", "silence@0"});
   const ZooKeeperServer zooKeeper({"/drill/one=" + Online(server)});
@@ -72,7 +73,7 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
         << test.quorum << " " << test.id;
 }
 
-// The servers are slow enough for several attempts to be under way at once.
+// The servers delay their handshake, so that several connection attempts overlap.
 TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
   const ServerDouble current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
       old({"--user", "ada:secret", "--handshake-delay", "0.3", "--version", "1.9.0"});

@@ -51,7 +51,8 @@ TEST(Security, TlsIsNoWeakerThanConfigured) {
     SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);
     const ServerDouble server(test.server);
     EXPECT_THAT(TryConnect(LocalConnectionString(server.port, test.settings)), HasSubstr(test.outcome));
-    // An error that is left in the queue would fail the application's next call on its own TLS socket.
+    // An error that is left in OpenSSL's error queue would fail the application's next call on its own TLS
+    // socket.
     EXPECT_EQ(ERR_peek_error(), 0u);
   }
 }
@@ -104,7 +105,7 @@ TEST(Security, BytesAfterTheEndOfTlsEndTheConnection) {
       AllOf(StartsWith("08S01"), HasSubstr("hung up")));
 }
 
-// An attacker can imitate a server before 1.10, which takes the password in a second handshake.
+// An attacker can imitate a server older than 1.10, which receives the password in a second handshake.
 TEST(Security, AnOldServerGetsNoPasswordIfEncryptionIsRequired) {
   const ServerDouble old({"--user", "ada:secret", "--version", "1.9.0"});
   EXPECT_THAT(TryConnect(LocalConnectionString(

@@ -131,7 +131,7 @@ TEST(Server, ReportsAConnectionLostAtAnyMessage) {
 
 TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
   const ServerDouble server;
-  // The server falls silent at the prepare response, at the query id, or at a record batch.
+  // The server stops sending at the prepare response, at the query id, or at a record batch.
   for (const char* message : {"3", "4", "6"}) {
     Application application(LocalConnectionString(
         server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
@@ -146,7 +146,7 @@ TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
 // An old server doesn't support prepared statements, so its second message is the response with the query id.
 TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   const ServerDouble server({"--version", "1.8.0"});
-  Options faults(20, "garble");  // Repeated, because a missed wake-up depends on timing.
+  Options faults(20, "garble");  // This fault is repeated, because a missed wake-up depends on timing.
   faults.insert(faults.end(), {"misroute", "pings"});
   for (const std::string& fault : faults) {
     Application application(

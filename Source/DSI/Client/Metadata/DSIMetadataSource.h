@@ -14,7 +14,7 @@
 namespace Kovra::DSI {
 
 // Supplies the rows of a catalog function. A data source creates one for each call. The result owns it and
-// calls it under the statement's lock. A source must apply the restrictions itself unless
+// calls it under the statement lock. A source must apply the restrictions itself unless
 // DSI_DRIVER_FILTER_CATALOG_RESULTS is 1.
 class DSIMetadataSource {
  public:

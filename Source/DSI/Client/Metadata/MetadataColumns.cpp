@@ -187,7 +187,7 @@ struct ListedColumn {
       : tag(columnTag), isAlwaysNull(isNull) {}
 
   MetadataColumnTag tag;
-  bool isAlwaysNull;  // the result must have the column, but the source is not asked for its values
+  bool isAlwaysNull;  // the result must have the column, but its values are not read from the source
 };
 constexpr ListedColumn Null(MetadataColumnTag tag) { return {tag, true}; }
 
@@ -417,7 +417,7 @@ std::vector<MetadataColumn> CreateMetadataColumns(CatalogFunction function, Cata
     KOVRA_THROW(DSIException(u"InvalidMetadataTableID", {std::to_string(index)}));
   const ColumnLists& lists = kLists[index];
   const bool takesOleDbList = client.isOleDb && !lists.oleDb.empty();
-  // The functions from SpecificProcedures on use the ODBC 3 names for every client.
+  // SpecificProcedures and all later functions use the ODBC 3 names for every client.
   if (takesOleDbList || function >= SpecificProcedures) client.isOdbc3 = true;
   if (function >= SpecificProcedures) client.isOleDb = false;
 

@@ -43,7 +43,7 @@ void ConvertProcedureType(const SqlData& source, SqlData& target) {
   SetCell(target, source.GetValue<std::int16_t>() + 1);
 }
 void ConvertRule(const SqlData& source, SqlData& target) {
-  // Indexed by ODBC's rule codes. SQL_RESTRICT has no equivalent.
+  // The table is indexed by ODBC's rule codes. SQL_RESTRICT has no equivalent.
   static constexpr std::string_view kRules[] = {"CASCADE", "", "SET NULL", "NO ACTION", "SET DEFAULT"};
   const auto rule = static_cast<std::size_t>(source.GetValue<std::int16_t>());
   rule < std::size(kRules) && !kRules[rule].empty() ? SetCell(target, kRules[rule]) : target.SetNull(true);

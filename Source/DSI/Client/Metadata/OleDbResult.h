@@ -56,7 +56,7 @@ class OleDbTypesResult final : public DSISimpleResultSet {
  private:
   struct Row {
     std::uint16_t dataType;
-    int preference;  // the highest one becomes the best match, unless it is 0
+    int preference;  // the row with the highest nonzero preference is the best match
     bool isBestMatch;
     std::vector<std::unique_ptr<Support::SqlData>> cells;
   };
