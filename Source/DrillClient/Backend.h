@@ -45,8 +45,8 @@ class Backend {
   virtual ~Backend() = default;
 
   virtual void close() {}
-  /// Closes a child process's copies of the descriptors without disturbing the parent's connection. The
-  /// backend is neither used nor destroyed afterwards.
+  /// After fork(), closes the child's copies of the file descriptors without disturbing the parent's
+  /// connection. The backend is neither used nor destroyed afterwards.
   virtual void closeInheritedDescriptors() {}
   virtual bool isConnected() const = 0;
   virtual const ServerInfo& getServerInfo() const = 0;

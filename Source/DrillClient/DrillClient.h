@@ -190,9 +190,9 @@ struct PreparedStatement {
   std::string serverHandle;  ///< the server's opaque handle; empty if no server prepared the statement
 };
 
-/// Receives the result of a query, one batch per call. A result without rows still has one batch, which
-/// describes the columns, unless the server sent none. The listener owns each batch and frees it with
-/// freeRecordBatch.
+/// Receives the result of a query, one batch per call. A result without rows normally still has one empty
+/// batch that describes the columns, but a server may send no batch at all. The listener owns each batch and
+/// frees it with freeRecordBatch.
 ///
 /// The last call has no batch. It has an error if the query failed; otherwise getQueryStatus returns
 /// QRY_COMPLETED or QRY_CANCELED.
@@ -287,8 +287,8 @@ struct ServerInfo {
   bool transactions = false;
   /// A combination of the flags in Drill::Subqueries.
   std::uint32_t subqueries = 0;
-  /// Combinations of flags. Each flag has twice the value of its counterpart in ODBC's SQL_DATETIME_LITERALS,
-  /// SQL_OJ_CAPABILITIES or SQL_UNION.
+  /// The bit masks of ODBC's SQL_DATETIME_LITERALS, SQL_OJ_CAPABILITIES and SQL_UNION, shifted left by one
+  /// bit.
   std::uint32_t dateTimeLiterals = 0, outerJoins = 0, unions = 0;
 };
 
@@ -312,7 +312,7 @@ class Metadata {
                        void* context, QueryHandle* handle);
   status_t getSchemas(const std::string& catalogPattern, const std::string& schemaPattern,
                       MetadataListener<meta::SchemaMetadata> listener, void* context, QueryHandle* handle);
-  /// Lists the tables whose type is one of `tableTypes` (in upper case), or of any type if that is null.
+  /// Lists the tables whose type is in `tableTypes`, which holds upper-case names. Null selects all types.
   status_t getTables(const std::string& catalogPattern, const std::string& schemaPattern,
                      const std::string& tablePattern, const std::vector<std::string>* tableTypes,
                      MetadataListener<meta::TableMetadata> listener, void* context, QueryHandle* handle);
@@ -353,8 +353,8 @@ class DrillClientConfig {
   static ClientConfiguration get();
 };
 
-/// The properties of a connection, such as the user name, the authentication mechanism and the schema.
-/// Properties that this library doesn't use itself are passed on to the server.
+/// The user properties of a connection: key-value pairs such as the user name, the authentication mechanism
+/// and the schema. Properties that this library doesn't use itself are passed on to the server.
 ///
 /// For the host "embedded", the library serves SQLite databases instead of connecting to a server. This mode
 /// has properties of its own:
@@ -389,10 +389,10 @@ inline constexpr char kInheritedConnectionError[] =
 /// A connection to a Drill server or to the embedded databases. Any thread may send requests, and several
 /// requests may run at the same time.
 ///
-/// Every request function ends with the parameters `listener`, `context` and `handle`. The handle is written
-/// before the listener's first call, and the request exists until the handle is passed to freeQueryResources.
-/// The returned status shows only whether the request was started. The listener receives the outcome in
-/// either case.
+/// The last three parameters of every request function are `listener`, `context` and `handle`. The handle is
+/// written before the listener's first call, and the request exists until the handle is passed to
+/// freeQueryResources. The returned status shows only whether the request was started. The listener receives
+/// the outcome in either case.
 class DrillClient {
  public:
   DrillClient();

@@ -14,7 +14,7 @@ constexpr const char* kLevelNames[] = {"TRACE", "DEBUG", "INFO", "WARNING", "ERR
 
 std::atomic<int> g_level = static_cast<int>(std::size(kLevelNames));
 std::mutex g_mutex;
-std::FILE* g_file = nullptr;  // not closed at exit, when other threads may still log
+std::FILE* g_file = nullptr;  // not closed at exit, because other threads may still log
 
 }  // namespace
 

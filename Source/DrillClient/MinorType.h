@@ -66,7 +66,7 @@ enum class WireEncoding {
   GeneralInterval,  ///< Four int32: months, days, milliseconds and padding.
 };
 
-/// Everything that the library knows about one data type.
+/// Describes how the library handles one data type.
 struct MinorTypeInfo {
   static constexpr std::uint8_t kVariable = 0;
 
@@ -74,7 +74,7 @@ struct MinorTypeInfo {
   WireEncoding encoding = WireEncoding::Unsupported;
   std::uint8_t width = kVariable;  ///< bytes per value in a ValueVector
   std::string_view sqlName = {};   ///< empty if no SQL name maps to this type
-  // The embedded databases describe their columns with the last two members.
+  // Only the embedded databases use the following two members, to describe their columns.
   TypeCategory category = TypeCategory::Other;
   std::int32_t columnSize = 0;  ///< digits, characters or bytes, for a column that declares no size
 };
@@ -111,9 +111,8 @@ inline constexpr auto kMinorTypes = [] {
       {DATE, Plain, 8, "DATE", DateTime, 10},
       {TIME, Plain, 4, "TIME", DateTime, 12},
       {TIMESTAMP, Plain, 8, "TIMESTAMP", DateTime, 23},
-      // An int64 of milliseconds since 1970 in UTC, then an int32 with the zone's offset in seconds. The
-      // local
-      // date of a TIMETZ is 1970-01-01. Only the embedded databases return values of these types.
+      // An int64 of milliseconds since 1970 in UTC, then an int32 with the zone's offset in seconds. A TIMETZ
+      // has the local date 1970-01-01. Only the embedded databases return values of these types.
       {TIMETZ, Unsupported, 12, "TIME WITH TIME ZONE", DateTime, 23},
       {TIMESTAMPTZ, Unsupported, 12, "TIMESTAMP WITH TIME ZONE", DateTime, 23},
       // Strings such as "1-2", "3 10:20:30.500" and "1-2-3 10:20:30.500", of at most 128 bytes.

@@ -19,8 +19,8 @@ class Properties {
   std::optional<std::string> find(std::string_view name) const;
   bool readFlag(std::string_view name, bool defaultValue) const;
 
-  /// Parses one number, or several numbers separated by dots, such as "1.16.0". Arguments for which the
-  /// property has no number keep their values.
+  /// Parses one number, or several numbers separated by dots, such as "1.16.0". If the property is missing or
+  /// has fewer numbers than there are arguments, the remaining arguments keep their values.
   template <class... Numbers>
   void read(std::string_view name, Numbers&... numbers) const {
     const auto text = find(name);

@@ -107,8 +107,8 @@ void Session::free(QueryHandle handle) {
     if (!m_requests.contains(handle)) delete handle;  // Only RefuseInherited creates such requests.
     return;
   }
-  std::unique_ptr<Request>
-      request;  // Declared before the lock, so that its thread is joined after unlocking.
+  // `request` is declared before the lock, so that its thread is joined after the mutex is unlocked.
+  std::unique_ptr<Request> request;
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_requests.find(handle); found != m_requests.end()) {
     request = std::move(found->second);

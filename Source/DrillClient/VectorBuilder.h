@@ -18,8 +18,8 @@ class VectorBuilder {
   /// grow when needed.
   ///
   /// The memory is zeroed on purpose. It was probably last used by the thread that read the previous batch,
-  /// and zeroing moves it into this core's cache at once. Moving it value by value took a quarter of the time
-  /// for reading a table.
+  /// and zeroing loads it into this core's cache in one pass. Otherwise the cache misses in append() take
+  /// about a quarter of the time needed to read a table.
   explicit VectorBuilder(MinorType type, std::size_t rows = 0, std::size_t bytes = 0)
       : m_type(type), m_width(GetValueWidth(type)), m_nulls(rows) {
     m_nulls.clear();

@@ -38,7 +38,7 @@ std::string Describe(const RecordBatch& batch, std::size_t column) {
 
 // The columns come in groups of three: a nullable column whose last row is NULL, a required column with the
 // same values, and the expected strings.
-TEST_F(Protocol, EveryTypeArrivesAtItsLimits) {
+TEST_F(Protocol, ExtremeValuesOfEveryTypeArriveIntact) {
   ASSERT_EQ(connect(client), ConnectionStatus::Success) << client.getError();
   for (const char* table : {"limits", "decimals", "bits"}) {
     Result result;
@@ -119,7 +119,8 @@ TEST_F(Protocol, DamagedMessagesCauseNoCrashOrHang) {
   DrillClientConfig::setQueryTimeout(0);
 }
 
-// Cancels before the query id arrives, while the server computes, and while batches arrive or are queued.
+// The cases cancel a query before its id arrives, while the server computes, and while batches arrive or are
+// queued.
 TEST_F(Protocol, CancelEndsAQueryInEveryPhase) {
   const std::string endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT ";
   const struct {

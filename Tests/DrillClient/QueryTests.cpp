@@ -149,7 +149,8 @@ TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   expectEnd(slowlyRead, QRY_COMPLETED);
 }
 
-// `result` is destroyed right afterwards, so the sanitizers would detect a late call to the listener.
+// `result` is destroyed right after the query is freed, so the sanitizers would detect a late call to the
+// listener.
 TEST_F(Queries, FreeingARunningQueryStopsTheListenerCalls) {
   connect();
   Result result;

@@ -51,7 +51,7 @@ inline DSI::DSIConnSettingRequestMap ParseSettings(const std::string& text) {
   return settings;
 }
 
-// Settings for the embedded server: kDirect without an authentication type, kSample complete.
+// Connection settings for the embedded databases. kSample is complete; kDirect lacks the authentication type.
 inline constexpr char kDirect[] = "ConnectionType=Direct|Host=embedded|Port=1|";
 inline constexpr char kSample[] =
     "ConnectionType=Direct|Host=embedded|Port=1|AuthenticationType=No Authentication|";

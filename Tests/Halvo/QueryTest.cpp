@@ -113,7 +113,7 @@ TEST(Query, CastsIntervalsToVarcharIfConfigured) {
   }
 }
 
-// Returns the numbers from 1 to 3,000.
+// A query that returns the numbers from 1 to 3,000.
 constexpr char16_t kRows[] =
     u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) SELECT i FROM n";
 

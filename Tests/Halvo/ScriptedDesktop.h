@@ -11,7 +11,7 @@
 
 namespace Kovra::SetupWindow {
 
-// The names by which scripts and records refer to controls.
+// The names of the controls in the scripts and in the recorded output of a ScriptedDesktop.
 inline const std::map<std::string, int> kControlNames = {
     {"AdvancedProperties", kAdvancedProperties},
     {"AuthenticationType", kAuthenticationType},
@@ -51,8 +51,8 @@ inline const std::map<std::string, int> kControlNames = {
     {"ZooKeeper", kZooKeeper},
 };
 
-// An IDesktop without a display, on which a script plays the part of the user. Each line is one step, and
-// controls are named as in kControlNames:
+// An IDesktop without a display, on which a script simulates the user. Each line is one step, and controls
+// are named as in kControlNames:
 //   Name=Sales   types into a field, or selects an entry of a list
 //   !Test        clicks a control; if that opens a window, the following steps apply to it
 //   vCatalog     opens a drop-down list

@@ -15,7 +15,7 @@ std::string ToText(const std::string& value) { return value; }
 std::string ToText(std::integral auto value) { return std::to_string(value); }
 std::string ToText(std::optional<bool> value) { return ToText(value.value_or(false)); }
 
-// Returns the value that a connection really gets when the setting is missing.
+// Returns the value that the driver uses if the setting is missing.
 std::string GetDefault(const HVSetting& setting) {
   const HVConnectionSettings defaults =
       PreviewConnectionSettings(ParseSettings("AuthenticationType=Kerberos"));

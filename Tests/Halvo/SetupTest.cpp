@@ -49,9 +49,8 @@ class SetupTest : public testing::Test {
   }
   // Writes a data source with the given "Key=value" lines to odbc.ini and loads it.
   DSNConfiguration MakeExisting(const std::string& entries) {
-    m_name =
-        "Sales" +
-        std::to_string(++s_count);  // a new name each time, because the installer library caches its reads
+    // Use a new name each time, because the installer library caches what it has read.
+    m_name = "Sales" + std::to_string(++s_count);
     WriteIni("[" + m_name + "]\nDriver=Kovra Halvo ODBC Driver\n" + entries);
     DSNConfiguration configuration(u"Kovra Halvo ODBC Driver", DSI::GetCurrentDriver()->GetDriverLog());
     configuration.Load("DSN=" + m_name);
@@ -257,14 +256,14 @@ TEST_F(SetupTest, PressingOkWithoutEditsPreservesTheSettings) {
   for (const char* written : kHandwrittenSettings) {
     for (const char* script : {"!Ok", "!SslOptions\n!SslOk\n!Ok"}) {
       const DSI::DSIConnSettingRequestMap before = ParseSettings(std::string(written));
-      // As the settings of a connection prompt.
+      // Open the settings in a connection prompt.
       DSNConfiguration prompt = MakePrompt(written);
       EXPECT_EQ(RunScript(prompt, script), "OK") << written;
       DSI::DSIConnSettingRequestMap after = before;
       prompt.UpdateConnectionSettings(after);
       EXPECT_EQ(DescribeConnection(after), DescribeConnection(before)) << written;
 
-      // As a stored data source.
+      // Open the settings as a stored data source.
       std::string entries = std::string(written) + "\n";
       std::ranges::replace(entries, '|', '\n');
       DSNConfiguration existing = MakeExisting(entries);

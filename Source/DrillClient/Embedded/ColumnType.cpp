@@ -14,8 +14,9 @@
 namespace Drill {
 namespace {
 
-// SQLite's type affinity rules, for names that aren't Drill's: the first substring that occurs in the name
-// determines the type. If none occurs, as in NUMERIC, the type is inferred from the values.
+// Maps a type name that Drill doesn't have to a Drill type, following SQLite's type affinity rules. The first
+// row whose substring occurs in the name is used. If no row matches, as for NUMERIC, the type is inferred
+// from the values.
 constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
     {"INT", "BIGINT"},
     {"CHAR", "CHARACTER VARYING"},

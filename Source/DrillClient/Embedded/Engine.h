@@ -38,7 +38,7 @@ class Connection {
   Connection(const SchemaFiles& files, const std::string& currentSchema);
 
   const std::string& getCurrentSchema() const { return m_currentSchema; }
-  /// Sets the signal that interrupts running statements and waits for locks; null removes it.
+  /// Sets the signal that interrupts a statement while it runs or waits for a lock. Null removes the signal.
   void setStopSignal(const StopSignal* signal);
 
   /// Compiles one user statement and binds the parameters. If the statement reads INFORMATION_SCHEMA, its
@@ -72,7 +72,7 @@ class Connection {
   const StopSignal* m_stop = nullptr;
   Origin m_origin = Origin::Library;
   bool m_readsInformationSchema = false;
-  std::vector<int> m_schemaVersions;  // of each database when INFORMATION_SCHEMA was last filled
+  std::vector<int> m_schemaVersions;  // the schema versions that INFORMATION_SCHEMA reflects
   const char* m_refusal = nullptr;    // why the authorizer refused a statement
 };
 

@@ -12,8 +12,8 @@ std::optional<std::int32_t> GetNumber(const Statement& row, int column) {
   return sqlite3_column_int(row.get(), column);
 }
 
-// Returns a condition that compares each column with a parameter. As in Drill, the comparison of schema names
-// is case-insensitive.
+// Returns a WHERE clause that matches each column against a LIKE pattern, which is bound as a parameter. As
+// in Drill, the comparison of schema names is case-insensitive.
 std::string WhereLike(std::initializer_list<std::string> columns) {
   std::string where;
   int parameter = 0;

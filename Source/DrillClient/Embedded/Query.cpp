@@ -9,7 +9,7 @@
 namespace Drill {
 namespace {
 
-// A batch ends after the row with which one of its columns reaches this size.
+// A batch is full as soon as the data of one column reaches this size.
 constexpr std::size_t kMaxColumnBytes = 16 << 20;
 
 std::string ToString(const char* text) { return text == nullptr ? "" : text; }

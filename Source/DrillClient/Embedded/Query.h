@@ -20,7 +20,8 @@ class Query {
  public:
   enum Purpose {
     Rows,
-    /// Returns no rows. A read-only statement runs only as far as needed to infer the types of expressions.
+    /// The query only describes its columns and returns no rows. A read-only statement runs just far enough
+    /// to infer the types of its expressions.
     Columns,
   };
   Query(Engine& engine, Connection& connection, const std::string& sql, std::size_t rowsPerBatch,

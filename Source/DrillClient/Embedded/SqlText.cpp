@@ -95,7 +95,7 @@ std::string Join(const Name& name, std::size_t first, std::size_t last, std::str
   return text;
 }
 
-// The schema at the start of a qualified name, and the number of parts that it and the catalog occupy.
+// The start of a qualified name: the optional catalog and the schema. `parts` counts the name parts of both.
 struct Prefix {
   std::size_t parts = 0;
   std::string schema;
@@ -202,8 +202,8 @@ std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
   return result.append(copied, sql.data() + sql.size());
 }
 
-// Drill accepts {fn f(x)}, but SQLite only f(x). The escape syntax is overwritten with spaces, so that the
-// positions of the tokens stay valid.
+// Drill accepts {fn f(x)}, but SQLite accepts only f(x). The escape syntax is overwritten with spaces, so
+// that the positions of the tokens stay valid.
 std::string RemoveFunctionEscapes(std::string_view sql) {
   std::string result(sql);
   const auto erase = [&](const Token& token) {

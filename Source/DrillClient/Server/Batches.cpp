@@ -41,7 +41,7 @@ std::span<char> TakeFront(std::span<char>& bytes, std::size_t size) {
   return front;
 }
 
-// Fails only the query: the message is well-formed, so the connection remains usable.
+// Fails the query. The connection remains usable, because the message is well-formed.
 [[noreturn]] void RefuseColumn(const FieldMetadata& field, const std::string& content) {
   throw DrillClientError{QRY_FAILURE,
                          "The column \"" + field.name + "\" holds " + content +
@@ -129,7 +129,8 @@ class BatchParser {
 
 ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char> bytes) {
   const MinorType type = field.metadata.minorType;
-  // A column that the current file lacks stays in the batch, without values and without a buffer.
+  // If the file that the server is reading lacks a column, the batch still lists the column, but without
+  // values or a buffer.
   if (m_rows > 0 && field.valueCount == 0 && field.bufferLength == 0) return makeNulls(type);
   const MinorTypeInfo info = GetMinorTypeInfo(type);
   if (info.encoding == WireEncoding::OldDecimal)

@@ -15,7 +15,7 @@
 namespace Drill {
 namespace {
 
-// The number of queued batches of one query at which the reader may pause; see shouldPauseReading.
+// A query's queue is full when it holds this many batches; see shouldPauseReading.
 constexpr std::size_t kMaxQueuedBatches = 5;
 constexpr int kMaxUnansweredPings = 2;
 constexpr std::size_t kMaxUnsentReplies = 100'000;
@@ -187,8 +187,8 @@ void Channel::runReader() {
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
-// pauses only if a query's queue is full and no caller waits for anything else. No caller waits for an
-// abandoned query, however long the server takes to end it.
+// pauses only if a query's queue is full and no caller waits for anything else. An abandoned query has no
+// waiting caller, so it doesn't prevent the pause.
 bool Channel::shouldPauseReading() const {
   const auto isFull = [](const auto& query) { return query.second->batches.size() >= kMaxQueuedBatches; };
   const auto needsData = [&](const auto& query) { return !query.second->isAbandoned && !isFull(query); };
@@ -203,8 +203,8 @@ bool Channel::isAnyResponseAwaited() const {
 void Channel::waitForEvents(bool isReading, Deadline deadline) {
   const bool isWriting = !m_transport->flush();
   const auto events = static_cast<short>((isReading ? POLLIN : 0) | (isWriting ? POLLOUT : 0));
-  // Omit the socket if no event is wanted. Otherwise poll would return at once after the server has closed
-  // it.
+  // Omit the socket if no event is wanted. Otherwise, once the server has closed the connection, poll would
+  // always return immediately.
   pollfd descriptors[] = {{events == 0 ? -1 : m_transport->getSocket().getDescriptor(), events, 0},
                           {m_wake, POLLIN, 0}};
   PollUntil(descriptors, deadline);
@@ -242,7 +242,7 @@ void Channel::handleResponse(Message message) {
   if (message.id < 0 || message.id > m_lastId) throw DamagedMessage();
   const auto found = m_pending.find(message.id);
   if (found == m_pending.end()) return;
-  // The call stays registered until nothing can throw any more, so that close() wakes its waiter.
+  // If registerQuery throws, the call must still be in m_pending, so that close() wakes the waiting thread.
   const std::shared_ptr<Call> call = found->second;
   if (call->isQuery && message.mode == MessageMode::Response) registerQuery(call, message.body);
   m_pending.erase(found);

@@ -48,7 +48,8 @@ class Channel {
     std::deque<Message> batches;
     std::optional<QueryUpdate> end;  ///< the final state
   };
-  /// Sends a RunQuery request without waiting. The caller must pass the result to abandon() in the end.
+  /// Sends a RunQuery request without waiting. The caller must call abandon() when it no longer needs the
+  /// query.
   std::shared_ptr<Call> startQuery(std::string_view body);
   /// Waits for the query's next QueryData message. Returns nullopt when the query has completed.
   std::optional<Message> nextBatch(Call& query, const StopSignal& stop);

@@ -58,7 +58,8 @@ std::string EncodeHandshake(const ServerOptions& options, PasswordUse passwordUs
     if (passwordUse == PasswordUse::InHandshake) AddProperty(properties, "password", options.password);
   }
   writer.add_bool(kSupportComplexTypes, options.supportsComplexTypes);
-  // With this flag the server closes an idle connection, so it is set only if the pings come often enough.
+  // This flag lets the server close an idle connection. Set it only if the pings are frequent enough to
+  // prevent that.
   writer.add_bool(kSupportTimeout,
                   configuration.heartbeat.count() > 0 && configuration.heartbeat < kServerIdleTimeout);
   {
@@ -93,8 +94,8 @@ std::string Encode(const SaslMessage& message) {
 struct Login {
   const ServerOptions& options;
   std::string credentialCache;
-  // Held from sending the password until the server accepts or rejects it. A wrong password must reach only
-  // one server, because repeated failures can lock the account.
+  // An attempt holds this mutex while it sends the password and waits for the server's response. A wrong
+  // password must reach only one server, because repeated failures can lock the account.
   std::mutex passwordMutex = {};
 };
 
@@ -217,8 +218,8 @@ void ExchangeSasl(ServerConnection& server, const HandshakeResponse& offer, cons
   if (offer.isEncrypted) transport.addLayer(std::move(sasl));
 }
 
-// Logs in if the server requires it. Returns the handshake response of the final connection, which is a new
-// one if an old server needs the password in the handshake.
+// Logs in if the server requires it. An old server needs the password in the handshake, so this function may
+// reconnect. Returns the last handshake response.
 HandshakeResponse LogIn(ServerConnection& server, HandshakeResponse response, Login& login,
                         const TimeLimit& limit) {
   const ServerOptions& options = login.options;
@@ -261,14 +262,14 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
     server.conversions = ReadServerMeta(meta, server.info);
     return server;
   } catch (const ConnectionFailure&) {
-    throw;  // It already has its own status and message.
+    throw;  // This exception already has a specific status and message.
   } catch (const std::exception& error) {
     // A server that requires TLS closes a plaintext connection, or responds with something other than a
     // message.
     if (!hasResponded && !options.usesTls)
       Fail(ConnectionStatus::HandshakeFailure,
-           "The server hung up during the handshake. If it requires TLS, set SSL=1; otherwise check the "
-           "port.");
+           "The server closed the connection during the handshake. If it requires TLS, set SSL=1; otherwise "
+           "check the port.");
     Fail(ConnectionStatus::HandshakeFailure,
          "[30001] The connection was lost during the handshake: " + DescribeReadError(error) + ".");
   }

@@ -32,7 +32,7 @@ enum class ResponseStatus : std::int32_t { Ok = 1, TimedOut = 3 };
 
 // ---- Framing and errors ----
 
-/// The outermost message. On the wire, it follows its length as a varint.
+/// The outermost message. On the wire it has a length prefix, which is a varint.
 struct Envelope {
   enum Number : FieldNumber { kHeader = 1, kBody = 2, kRawData = 3 };
 };

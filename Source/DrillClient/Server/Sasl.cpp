@@ -112,7 +112,8 @@ std::string SwapCredentialCache(const char* name) {
 }  // namespace
 
 std::string GetThreadCredentialCache() {
-  // The name can only be read by replacing it, and a thread without a name of its own reports the default.
+  // Kerberos returns the cache's name only when the name is replaced. The first call resets the name, so the
+  // second returns the default. If both are equal, the thread has no cache of its own.
   const std::string current = SwapCredentialCache(nullptr);
   if (current == SwapCredentialCache(nullptr)) return {};
   SwapCredentialCache(current.c_str());
@@ -130,7 +131,7 @@ SaslClient::SaslClient(const SaslOptions& options)
     Fail("Cyrus SASL couldn't create a connection context.");
   m_connection.reset(connection, [](sasl_conn_t* ended) { Library::get().dispose(&ended); });
 
-  // Cyrus SASL leaks the credentials if max_ssf is 0, so integrity protection is always allowed.
+  // Cyrus SASL fails to free the credentials if max_ssf is 0, so integrity protection is always allowed.
   sasl_security_properties_t security{};
   security.max_ssf = kIntegritySsf;
   security.maxbufsize = kMaxBufferSize;

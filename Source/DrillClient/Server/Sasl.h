@@ -21,7 +21,7 @@ struct SaslOptions {
 };
 
 /// Returns the credential cache that the application chose for the calling thread with gss_krb5_ccache_name,
-/// or an empty string. The login runs on other threads, which would otherwise log in as the default user.
+/// or an empty string. The login runs on other threads, which need this cache to log in as the same user.
 std::string GetThreadCredentialCache();
 
 /// The client side of a SASL authentication. Cyrus SASL is loaded on first use. After the login, the object

@@ -46,7 +46,8 @@ std::string EncodeFilters(const NamePatterns& names, Protocol::MetadataRequest::
   return bytes;
 }
 
-// Returns the type of the vectors of a prepared column with this SQL type, or LATE if that isn't known.
+// Maps the SQL type name of a prepared column to the type in which its values arrive. Returns LATE for an
+// unknown name.
 MinorType ToMinorType(std::string_view sqlName) {
   // Drill sends fixed-length strings in VARCHAR vectors.
   if (sqlName == "CHARACTER" || sqlName == "NATIONAL CHARACTER") return MinorType::VARCHAR;
@@ -172,7 +173,8 @@ Server::Server(const Address& address, const ServerOptions& options) {
 
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
   std::string request;
-  // The server puts the query in parentheses. A comment on its last line would swallow the closing one.
+  // The server puts the query in parentheses. The newline keeps a trailing line comment from hiding the
+  // closing parenthesis.
   protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, sql + '\n');
   auto statement =
       RequestPayload<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);

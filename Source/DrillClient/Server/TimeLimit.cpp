@@ -68,8 +68,8 @@ RaceResult Race(std::size_t count, Deadline deadline,
     bool isFirst = false;
     try {
       attempt(peer, limit);
-      isFirst =
-          limit.stop.request_stop();  // Only the first success counts: the stop may shut down other sockets.
+      // Only the first success counts, because its stop request may shut down the other attempts' sockets.
+      isFirst = limit.stop.request_stop();
     } catch (ConnectionFailure& thrown) {
       failure = std::move(thrown);
     } catch (const std::exception& error) {

@@ -135,7 +135,7 @@ class TlsLayer : public EncryptionLayer {
   std::string decode(std::string_view encoded) override {
     // OpenSSL reads nothing after the server's closing alert, so further bytes would pile up.
     if ((SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0)
-      throw ConnectionLost("the server hung up");
+      throw ConnectionLost("the server closed the connection");
     receive(encoded);
     const ErrorQueueGuard guard;
     std::string plain;
@@ -196,7 +196,7 @@ void CheckTlsProtocol(const TlsOptions& options) { FindVersionRange(options.prot
 
 std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
                                           const TimeLimit& limit) {
-  // Without this option, exit() would free what the library's threads still use.
+  // Without this option, exit() would free OpenSSL's global data while this library's threads still use it.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const ErrorQueueGuard guard;
   const auto context = MakeContext(options);
@@ -218,8 +218,8 @@ std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& hos
   } catch (const ConnectionLost& lost) {
     if (!hasResponded)
       Fail(
-          "The server hung up at the start of the TLS handshake. If it doesn't use TLS, set SSL=0; otherwise "
-          "check the TLS version and the port.");
+          "The server closed the connection at the start of the TLS handshake. If it doesn't use TLS, set "
+          "SSL=0; otherwise check the TLS version and the port.");
     Fail(std::string("[30007] The connection was lost during the TLS handshake: ") + lost.what() + ".");
   }
 }

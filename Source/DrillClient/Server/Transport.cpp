@@ -37,7 +37,8 @@ Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
   if (endpoint.host.find('\0') != endpoint.host.npos)
     throw ConnectionFailure{ConnectionStatus::Failure, "The host name contains a NUL character."};
   const auto addresses = std::make_shared<Addresses>();
-  // Numeric addresses and localhost resolve without a name server, so they need no thread for the time limit.
+  // Numeric addresses and localhost need no name server, so their lookup can't block and needs no extra
+  // thread.
   if (LookUp(endpoint, endpoint.host == "localhost" ? 0 : AI_NUMERICHOST, *addresses) == 0) return *addresses;
   RunWithin(
       limit, "The name server didn't resolve \"" + endpoint.host + "\" in time.", [endpoint, addresses] {
@@ -49,8 +50,8 @@ Addresses Resolve(const Endpoint& endpoint, const TimeLimit& limit) {
   return *addresses;
 }
 
-// Returns false once the time limit is reached, even if the socket is ready, because a peer could keep it
-// ready forever.
+// Waits until the socket is ready. Returns false once the time limit is reached, even for a ready socket;
+// otherwise a peer that keeps sending could bypass the limit.
 bool WaitFor(int descriptor, short events, const TimeLimit& limit) {
   const std::stop_callback interrupt(limit.stop.get_token(),
                                      [descriptor] { shutdown(descriptor, SHUT_RDWR); });
@@ -115,7 +116,7 @@ Socket::~Socket() { close(m_descriptor); }
 std::size_t Socket::receive(std::span<char> buffer) {
   const ssize_t size = recv(m_descriptor, buffer.data(), buffer.size(), 0);
   if (size > 0) return size;
-  if (size == 0) throw ConnectionLost("the server hung up");
+  if (size == 0) throw ConnectionLost("the server closed the connection");
   if (errno == EAGAIN || errno == EINTR) return 0;
   throw ConnectionLost(DescribeError(errno));
 }

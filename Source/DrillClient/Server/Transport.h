@@ -27,7 +27,7 @@ class ConnectionLost : public std::exception {
   std::string m_reason;
 };
 
-/// Waits for an event on any of the descriptors. Returns false if the deadline passes first.
+/// Waits for an event on any of the file descriptors. Returns false if the deadline passes first.
 bool PollUntil(std::span<pollfd> descriptors, Deadline deadline);
 
 /// A non-blocking TCP socket. Only the constructor and wait() block; receive() and send() throw
@@ -95,7 +95,7 @@ class Transport {
 
   const std::unique_ptr<Socket> m_socket;
   MessageAssembler m_input;
-  std::string m_decoded;  // decrypted bytes; those from m_decodedAt on aren't in m_input yet
+  std::string m_decoded;  // decrypted bytes; the first m_decodedAt of them have been copied to m_input
   std::size_t m_decodedAt = 0;
   std::mutex m_mutex;  // guards the members below
   std::vector<std::unique_ptr<EncryptionLayer>> m_layers;

@@ -12,8 +12,8 @@ namespace {
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 constexpr std::int64_t kDaysPerMonth = 30;  // the value that Drill uses to convert months to days
 
-// Returns the decimal digits of a two's complement integer without the sign, or nullopt if there are far more
-// than kMaxDecimalDigits.
+// Returns the absolute value of a two's complement integer as decimal digits. Returns nullopt if the number
+// has far more than kMaxDecimalDigits digits; the caller checks the exact limit.
 std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
   // The number is built in groups of 16 digits, the lowest first. A group times 256 fits into 64 bits.
   static constexpr std::size_t kGroupDigits = 16;

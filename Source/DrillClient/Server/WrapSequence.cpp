@@ -22,8 +22,8 @@ std::uint32_t ReadBigEndian(std::string_view bytes) {
 }
 
 // Returns the lower half of the token's 64-bit sequence number, because the server's Java runtime counts with
-// 32 bits. Tokens with the old framing are rejected: Kerberos would accept them, so an attacker could add
-// that framing to shift the position of the number.
+// 32 bits. A token that starts with the old format's prefix is rejected. Kerberos would accept it, so an
+// attacker could add that prefix to make this function read the wrong bytes.
 std::uint32_t ReadNumber(std::string_view token) {
   if (token.size() < kHeaderSize || !token.starts_with(kTokenId)) throw DamagedMessage();
   return ReadBigEndian(token.substr(kHeaderSize - sizeof(std::uint32_t), sizeof(std::uint32_t)));

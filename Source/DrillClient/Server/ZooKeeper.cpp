@@ -124,7 +124,8 @@ class ZooKeeper {
   std::int32_t m_requests = 0;
 };
 
-// Returns the server that a node registers, unless the node is unreadable or the server isn't online.
+// Returns the address of the server in a ZooKeeper node, or nullopt if the node is invalid or the server
+// isn't online.
 std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
   std::string_view endpoint, host;
   std::uint64_t port = 0;

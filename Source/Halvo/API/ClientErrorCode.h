@@ -5,8 +5,8 @@
 
 namespace Kovra::Halvo {
 
-// The code with which some error messages of the Drill client library begin, as in "[30028] ...". Only the
-// codes that the driver handles individually have a name.
+// The numeric code at the start of some error messages of the Drill client library, as in "[30028] ...". Only
+// the codes that the driver handles individually have a name.
 enum class ClientErrorCode : std::int32_t {
   Malformed = -1,  // the message begins with brackets that don't hold a number
   None = 0,        // the message doesn't begin with brackets

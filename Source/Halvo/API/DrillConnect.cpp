@@ -91,8 +91,8 @@ Drill::ClientConfiguration ConfigureDrillClient(const HVConnectionSettings& sett
   KOVRA_THROW(HVException(error, std::move(parameters)));
 }
 
-// Throws the driver's own error if the client library's message has the code of a TLS failure. Returns for
-// any other message.
+// Throws the driver's own error if the client library's message has the code of a TLS failure. For any other
+// message, returns without throwing.
 void StandardizeSSLError(const std::string& message, const HVConnectionSettings& settings,
                          Support::ILogger& log) {
   const ClientErrorCode code = ParseClientErrorCode(message);

@@ -6,7 +6,8 @@
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
 
-// Translates connection settings for the Drill client library, and its connection failures into ODBC errors.
+// Passes the connection settings to the Drill client library, and reports its connection failures as ODBC
+// errors.
 namespace Kovra::Halvo {
 
 // Returns the address for DrillClient::connect: "local=host:port" or "zk=quorum/root/id".

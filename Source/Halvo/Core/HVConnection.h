@@ -53,8 +53,9 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   const std::unique_ptr<Support::ILogger> m_log;
   const HVTypeFactoryProvider m_customTypes;
   HVConnectionSettings m_settings;
-  std::atomic<bool> m_usesCustomTypes = false;  // UseCustomSqlToCConverter; descriptors read it at any time
-  std::unique_ptr<HalvoClient> m_client;        // null while disconnected
+  // A copy of UseCustomSqlToCConverter. It is atomic because descriptors may read it during a connect.
+  std::atomic<bool> m_usesCustomTypes = false;
+  std::unique_ptr<HalvoClient> m_client;  // null while disconnected
 };
 
 }  // namespace Kovra::Halvo

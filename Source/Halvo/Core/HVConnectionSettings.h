@@ -83,10 +83,10 @@ struct HVSetting {
   using Settings = HVConnectionSettings;
   // Whether a setting is needed. This may depend on the settings that precede it in the table.
   enum class Need {
-    Ignored,      // doesn't apply, and isn't read
-    NotPrompted,  // is read if present, but never reported as missing
-    Optional,     // is reported as optional if missing, for example to SQLBrowseConnect
-    Required,     // must be given, or connecting fails
+    Ignored,      // The setting doesn't apply and isn't read.
+    NotPrompted,  // The setting is read if present, but never reported as missing.
+    Optional,     // A missing setting is reported as optional, for example by SQLBrowseConnect.
+    Required,     // Connecting fails if the setting is missing.
   };
 
   const char16_t* key;
@@ -109,8 +109,8 @@ struct HVSetting {
   std::optional<std::int32_t> belowMinimum = {};  // replaces a value below `minimum`; unset means the default
   bool isPassedToClient = false;                  // the client library receives the property too
 
-  // Returns the first non-empty value among `overridingKey`, `key` and `legacyKey`, or else an empty value.
-  // Returns null if none of these keys is given.
+  // Looks up `overridingKey`, `key` and `legacyKey` in this order, and returns the first non-empty value.
+  // Returns an empty value if all given values are empty, and null if none of the keys is given.
   const Support::Variant* Find(const DSI::DSIConnSettingRequestMap& given) const;
 };
 

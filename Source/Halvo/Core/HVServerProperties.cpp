@@ -24,8 +24,8 @@ constexpr std::uint32_t kIntervalsWithoutFractions = SQL_FN_TSI_SECOND | SQL_FN_
                                                      SQL_FN_TSI_DAY | SQL_FN_TSI_MONTH | SQL_FN_TSI_YEAR;
 constexpr std::uint16_t kNonZeroNameLength = 255;
 
-// The defaults for Drill that differ from DSIConnection's. The table also resets the properties outside
-// kServerProperties that an earlier connection may have changed.
+// The defaults for Drill that differ from DSIConnection's. The table also lists the properties that an
+// earlier connection may have changed and that kServerProperties doesn't cover, so that they are reset.
 constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CATALOG_USAGE, SQL_CU_DML_STATEMENTS | SQL_CU_PROCEDURE_INVOCATION | SQL_CU_TABLE_DEFINITION |
                                  SQL_CU_INDEX_DEFINITION | SQL_CU_PRIVILEGE_DEFINITION},
@@ -196,7 +196,7 @@ AttributeData GetShortLimit(const Drill::Metadata& server) {
       std::min<std::uint32_t>(server.getServerInfo().*Limit, std::numeric_limits<std::uint16_t>::max())));
 }
 
-// Returns a bit mask of ServerInfo, whose bits are one position higher than ODBC's.
+// Converts a bit mask of ServerInfo to ODBC's, in which every bit is one position lower.
 template <std::uint32_t ServerInfo::*Flags>
 AttributeData GetFlags(const Drill::Metadata& server) {
   return AttributeData(server.getServerInfo().*Flags >> 1);
@@ -239,7 +239,7 @@ AttributeData GetKeywords(const Drill::Metadata& server) {
 }
 
 AttributeData GetSubqueries(const Drill::Metadata& server) {
-  // ODBC's bits in the order of the bits of ServerInfo::subqueries, which start at the value 2.
+  // kBits[i] is ODBC's equivalent of the flag 2 << i in ServerInfo::subqueries.
   static constexpr std::uint32_t kBits[] = {SQL_SQ_CORRELATED_SUBQUERIES, SQL_SQ_COMPARISON, SQL_SQ_EXISTS,
                                             SQL_SQ_IN, SQL_SQ_QUANTIFIED};
   std::uint32_t mask = 0;
@@ -348,7 +348,8 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
   for (const ServerProperty& row : kServerProperties) connection.RestoreDefault(row.id);
   for (const PropertyDefault& row : kDefaults) connection.SetProperty(row.id, row.GetValue());
   connection.Set(DSI_CONN_CURRENT_CATALOG, Support::Utf8ToWString(settings.catalog));
-  // No query works with the wrong identifier quote, so the server's is used even with GetMetadataWithQueries.
+  // Queries fail with the wrong identifier quote, so it is taken from the server even if
+  // GetMetadataWithQueries is on.
   if (const Drill::Metadata* server = client.GetMetadata())
     connection.SetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>(*server));
 

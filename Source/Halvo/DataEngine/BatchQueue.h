@@ -30,7 +30,8 @@ class BatchQueue {
   // Creates a closed queue.
   explicit BatchQueue(std::size_t capacity) : m_capacity(capacity) {}
   ~BatchQueue() {
-    if (IsInherited()) m_hasRoom.release();  // Destroying it would wait for the missing thread.
+    // Leak the condition variable in a child process: its destructor would wait for the missing producer.
+    if (IsInherited()) m_hasRoom.release();
   }
 
   // Appends an item, waiting while the queue is full. Returns false and discards the item if the queue is

@@ -24,7 +24,8 @@ class BatchReader {
   void SetColumns(ResultColumns columns);
   // Makes a batch current. It must have rows, and must stay alive while they are read.
   void SetBatch(const Drill::RecordBatch& batch);
-  // Warns of the truncated values in a row. Returns the next row of the batch that has one, or SIZE_MAX.
+  // Warns of the truncated values in a row. Returns the batch's next row with a truncated value, or SIZE_MAX
+  // if there is none.
   std::size_t WarnOfTruncations(std::size_t row) const;
   void Read(std::size_t row, std::uint16_t column, Support::SqlData& target) const {
     m_readers[column].Read(row, target);
@@ -63,7 +64,7 @@ class BatchReader {
 
   // The current batch.
   std::vector<ColumnReader> m_readers;       // one for each column
-  std::vector<Drill::ValueVector> m_copies;  // own the converted and truncated values
+  std::vector<Drill::ValueVector> m_copies;  // the converted and truncated columns
   std::vector<Truncation> m_truncations;     // sorted by row
 };
 

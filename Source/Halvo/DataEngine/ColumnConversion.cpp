@@ -62,7 +62,7 @@ class Conversion {
   }
 
  private:
-  // Returns a type without a maximum length whose values own their buffer.
+  // Returns a VARCHAR type that has no maximum length. Each value of this type owns its buffer.
   static std::unique_ptr<SqlTypeMetadata> CreateStringType() {
     auto type = SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(SQL_VARCHAR);
     type->SetLengthOrIntervalPrecision(0);

@@ -11,8 +11,8 @@
 
 namespace Kovra::Halvo {
 
-// Describes one of Drill's data types. Result sets, SQLColumns, SQLGetTypeInfo and SQLGetInfo all take their
-// information from the table of these in DrillTypes.cpp.
+// Describes one of Drill's data types. Result sets, SQLColumns, SQLGetTypeInfo and SQLGetInfo all use the
+// table in DrillTypes.cpp, which has one row for each type.
 struct DrillType {
   // The type's rows in the result of SQLGetTypeInfo.
   struct TypeInfo {
@@ -21,7 +21,7 @@ struct DrillType {
     std::int16_t maximumScale = 0;
     std::array<std::string_view, 2> names = {};  // set only if the type is listed under two names
   };
-  // The type's part in SQLGetInfo's SQL_CONVERT_* information types.
+  // How the type appears in SQLGetInfo's SQL_CONVERT_* information types.
   struct Conversions {
     std::uint32_t targetBit = 0;           // the SQL_CVT_* bit for conversions to this type, if any
     DSI::UInt32Property sourceProperty{};  // the property that lists the conversions from this type, if any
@@ -50,7 +50,7 @@ std::span<const DrillType> GetDrillTypes();
 // Returns the description of a type. An unknown type is described as a VARCHAR whose values are all NULL.
 const DrillType& GetDrillType(Drill::MinorType type);
 
-// Returns the first type with an upper-case SQL name such as "CHARACTER VARYING", or null if there is none.
+// Looks up an upper-case SQL name such as "CHARACTER VARYING". Returns the first matching type, or null.
 const DrillType* FindDrillType(std::string_view sqlName);
 
 // Returns the ODBC type for an upper-case SQL name, or SQL_UNKNOWN_TYPE.

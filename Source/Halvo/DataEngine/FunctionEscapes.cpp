@@ -112,7 +112,7 @@ class Rewriter {
   struct Brace {
     enum Kind { Kept, Function, Convert } kind = Kept;
     int depth = 0;  // the number of open parentheses inside the brace
-    // Positions in the result of the outermost call's last comma and closing parenthesis.
+    // The positions in m_result of the last comma and the closing parenthesis of the brace's outermost call.
     std::size_t lastComma = Text::npos, endOfCall = Text::npos;
   };
 

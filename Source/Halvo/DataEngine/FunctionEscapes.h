@@ -7,9 +7,9 @@
 namespace Kovra::Halvo {
 
 // Rewrites ODBC's function escapes for ConvertToCast: {fn ABS(x)} becomes ABS(x), and {fn CONVERT(x,
-// SQL_DOUBLE)} becomes a CAST. Drill accepts more functions and types in that form. Functions that Drill
-// knows only inside an escape, such as UCASE, keep their escape. The statement is returned unchanged if it
-// has no SELECT, if an escape isn't closed, or if a CONVERT names no type.
+// SQL_DOUBLE)} becomes a CAST. Drill accepts more functions and types in the rewritten form. Functions that
+// Drill knows only inside an escape, such as UCASE, keep their escape. The statement is returned unchanged if
+// it has no SELECT, if an escape isn't closed, or if a CONVERT names no type.
 //
 // Square brackets enclose an identifier if `identifierQuote` is "[". Otherwise they enclose an array index,
 // which may contain escapes.

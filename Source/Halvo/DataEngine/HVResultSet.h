@@ -23,7 +23,8 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   const Support::kovra_wstring& GetSql() const { return m_sql; }
   StatementKind GetKind() const { return m_kind; }
 
-  // These two functions set the columns before execution. Otherwise GetSelectColumns returns null until then.
+  // These two functions set the columns before execution. GetSelectColumns returns null while the columns are
+  // unknown.
   void SetColumns(ResultColumns columns) { m_columns = std::move(columns); }
   void SetPreparedStatement(DrillResponse<Drill::PreparedStatement> statement);
   // Determines the columns by running `probe`, a query that has the same columns.
@@ -31,9 +32,8 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   // Posts a warning for each of the described columns whose type can't be read.
   void WarnOfUnsupportedColumns();
 
-  // Executes the statement, closing any previous cursor. For a query it returns when the first rows arrive,
-  // and for any other statement when that has ended. `stop` cancels this call, later fetches and the
-  // statement on the server.
+  // Executes the statement, closing any previous cursor. Waits for the first rows of a query, or for the end
+  // of any other statement. `stop` cancels this call, later fetches and the statement on the server.
   void Execute(std::stop_token stop);
 
   std::shared_ptr<const DSI::DSIResultSetColumns> GetSelectColumns() const override { return m_columns; }

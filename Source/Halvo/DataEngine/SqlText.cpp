@@ -86,7 +86,7 @@ StatementKind ClassifyStatement(Text sql) {
 
 Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
                                   const Support::kovra_wstring& query) {
-  // A comment on the last line must not swallow the parenthesis.
+  // The newline keeps a trailing line comment from hiding the closing parenthesis.
   return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView()) + u"\n) T";
 }
 

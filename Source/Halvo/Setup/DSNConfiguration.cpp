@@ -186,7 +186,8 @@ void DSNConfiguration::Save() const {
   if (m_mode != Mode::NewDSN) DSI::ODBCIniReader::ReadSection(name, section);
   stored.insert(section.begin(), section.end());
 
-  // An entry that hasn't changed is neither checked nor written: the user may have no field to correct it in.
+  // An entry that hasn't changed is neither checked nor written, because the windows may have no field in
+  // which the user could correct it.
   Support::SettingMap entries, driverWide;
   for (const auto& [key, value] : m_settings) {
     const auto old = stored.find(key);

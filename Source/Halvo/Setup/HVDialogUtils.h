@@ -16,8 +16,9 @@ using DriverSupport::StringId;
 using SetupWindow::IDesktop;
 using SetupWindow::IWindow;
 
-// Loads the GTK module, on demand so that applications that only connect don't need GTK. Returns null if no
-// window can be shown, and then sets `reason` to a clause that can follow "because".
+// Loads the GTK module and opens the desktop. Loading on demand means that an application needs GTK only if
+// it shows a window. Returns null if no window can be shown, and then sets `reason` to a clause that can
+// follow "because".
 std::unique_ptr<IDesktop> OpenDesktop(void* parentWindow, std::string& reason);
 
 // Returns the text of a control, trimmed and with line breaks and tabs replaced by spaces.

@@ -59,8 +59,8 @@ class Dialog : public IWindowHandler {
   void OpenList(IWindow&, int) override {}
 
  private:
-  // Returns the list entry to select for the minimum TLS version. Unless the product definition allows an
-  // unrestricted minimum, the product's default minimum is shown in its place.
+  // Returns the list entry to select for the minimum TLS version. If the version is Unrestricted but the
+  // product definition doesn't allow that, the product's default minimum is shown instead.
   static std::string GetMinimumTlsEntry(TlsVersion version) {
     using DriverSupport::DSProductHelper::GetProductSetting;
     if (version == TlsVersion::Unrestricted && GetProductSetting("allow-ssl2-and-ssl3") != "1")

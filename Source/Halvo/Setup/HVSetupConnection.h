@@ -12,8 +12,8 @@
 namespace Kovra::Halvo {
 
 // A connection that the setup windows use to test settings and to list catalogs and schemas. It calls the DSI
-// classes directly and needs no ODBC handle. It is used by one thread, while SharedSingletonManager is
-// acquired.
+// classes directly and needs no ODBC handle. Only one thread uses it, and the driver must stay initialized
+// (see SharedSingletonManager::Acquire) while it exists.
 class HVSetupConnection {
  public:
   // Connects to the server. Throws the same errors that an application would get.

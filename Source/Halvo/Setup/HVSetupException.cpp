@@ -9,7 +9,7 @@ namespace {
 
 using DriverSupport::StringId;
 
-// One row for each HVSetupException::Code, in its order.
+// The message and the installer error code of an HVSetupException::Code. kRows is indexed by the code.
 struct Row {
   StringId stringId;
   std::uint32_t installerErrorCode;

@@ -29,7 +29,7 @@ class Dialog : public IWindowHandler {
   Support::ILogger& m_log;
 };
 
-// Connects once, and returns the text that the window starts with.
+// Makes the test connection, and returns the success or failure message for the window.
 std::string Initialize(IDesktop& desktop, const DSNConfiguration& configuration) {
   Support::ILogger& log = configuration.GetLog();
   log.LogFunctionEntrance(kNamespace, kClass, "Initialize");

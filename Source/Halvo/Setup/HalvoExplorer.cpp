@@ -21,7 +21,7 @@ kovra_wstring BuildConnectionString(const DSNConfiguration& configuration) {
   const auto add = [&](const char16_t* key, const kovra_wstring& value) {
     result += kovra_wstring(key) + u"=" + value + u";";
   };
-  const auto addTexts = [&](std::initializer_list<const char16_t*> keys) {
+  const auto addStrings = [&](std::initializer_list<const char16_t*> keys) {
     for (const char16_t* key : keys) {
       const auto value = given.find(key);
       add(key, value == given.end() ? u"" : DSI::QuoteConnectionStringValue(value->second.GetWStringValue()));
@@ -32,35 +32,35 @@ kovra_wstring BuildConnectionString(const DSNConfiguration& configuration) {
   add(u"DRIVER", DSI::QuoteConnectionStringValue(DriverSupport::DSProductHelper::GetDriverName()));
   kovra_wstring properties = Support::Utf8ToWString(settings.advancedProperties);
   add(u"AdvancedProperties", u"{" + properties.Replace(u"}", u"}}") + u"}");
-  addTexts({u"Catalog", u"Schema", u"AuthenticationType", u"ConnectionType"});
+  addStrings({u"Catalog", u"Schema", u"AuthenticationType", u"ConnectionType"});
   addFlag(u"krbSpnConfigurationsRequired", settings.isSpnRequired);
   if (settings.connectionType == ConnectionType::Direct) {
-    addTexts({u"Host", u"Port"});
+    addStrings({u"Host", u"Port"});
   } else {
-    addTexts({u"ZKQuorum", u"ZKClusterID"});
+    addStrings({u"ZKQuorum", u"ZKClusterID"});
   }
   switch (settings.authenticationType) {
     case AuthenticationType::None:
       break;
     case AuthenticationType::Username:
-      addTexts({u"UID", u"DelegationUID"});
+      addStrings({u"UID", u"DelegationUID"});
       break;
     case AuthenticationType::Plain:
-      addTexts({u"UID", u"PWD", u"DelegationUID"});
+      addStrings({u"UID", u"PWD", u"DelegationUID"});
       break;
     case AuthenticationType::Kerberos:
-      addTexts({u"DelegationUID", u"KrbServiceHost", u"KrbServiceName"});
+      addStrings({u"DelegationUID", u"KrbServiceHost", u"KrbServiceName"});
       addFlag(u"UseOnlySSPI", settings.useOnlySspi);
       break;
     case AuthenticationType::QorvSasl:
-      addTexts({u"DelegationUID"});
+      addStrings({u"DelegationUID"});
       break;
   }
   addFlag(u"SSL", settings.isTlsEnabled);
   addFlag(u"DisableHostVerification", settings.disableHostVerification);
   addFlag(u"DisableCertificateVerification", settings.disableCertificateVerification);
   addFlag(u"UseSystemTrustStore", settings.useSystemTrustStore);
-  addTexts({u"TLSProtocol", u"TrustedCerts", u"Min_TLS"});
+  addStrings({u"TLSProtocol", u"TrustedCerts", u"Min_TLS"});
   addFlag(u"UseExactTLSProtocolVersion", settings.useExactTlsProtocolVersion);
   return result;
 }

@@ -165,7 +165,7 @@ TEST(Messages, AreReassembledFromChunksOfAnySize) {
 
 TEST(Messages, AForgedLengthCausesNoLargeAllocation) {
   MessageAssembler assembler;
-  std::memcpy(assembler.getFreeSpace().data(), "\xFF\xFF\xFF\xFF\x07\x0A", 6);  // two gigabytes are announced
+  std::memcpy(assembler.getFreeSpace().data(), "\xFF\xFF\xFF\xFF\x07\x0A", 6);  // a length prefix of 2 GiB
   assembler.add(6);
   EXPECT_FALSE(assembler.next());
   EXPECT_LE(assembler.getFreeSpace().size(), 64u << 10);

@@ -102,7 +102,7 @@ TEST(Security, BytesAfterTheEndOfTlsEndTheConnection) {
   const ServerDouble server(options);
   EXPECT_THAT(
       TryConnect(LocalConnectionString(server.port, "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile())),
-      AllOf(StartsWith("08S01"), HasSubstr("hung up")));
+      AllOf(StartsWith("08S01"), HasSubstr("closed the connection")));
 }
 
 // An attacker can imitate a server older than 1.10, which receives the password in a second handshake.

@@ -135,7 +135,7 @@ class Conditions {
     }
     if (!list.empty()) Add("( " + list + " )");
   }
-  // Adds the arguments of the catalog function.
+  // Adds a condition for each name or pattern that the application passed to the catalog function.
   void AddNames(const MetadataRequest& request) {
     for (const auto& [tag, column] :
          {std::pair(MCT_TABLE_CAT, "TABLE_CATALOG"), std::pair(MCT_TABLE_SCHEM, "TABLE_SCHEMA"),
@@ -145,7 +145,7 @@ class Conditions {
                  !request.argumentsAreIdentifiers);
     }
   }
-  // Adds IncludedSchemas or, without it, ExcludedSchemas.
+  // Adds the conditions for IncludedSchemas or, if that setting is empty, for ExcludedSchemas.
   void AddSchemas(const std::string& column, const HVConnectionSettings& settings) {
     if (!settings.includedSchemas.empty()) return AddAnyOf(column, ParseSchemaList(settings.includedSchemas));
     for (const std::string& schema : ParseSchemaList(settings.excludedSchemas))
