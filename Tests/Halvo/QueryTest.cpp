@@ -98,17 +98,17 @@ TEST(Query, CastsIntervalsToVarcharIfConfigured) {
     Session session(schema.GetSettings() + more + "|CastIntervalToVarchar=1");
     session.Run(u"CREATE TABLE times(`a``b` \"INTERVAL YEAR TO MONTH\", n INTEGER)");
     session.Run(u"INSERT INTO times VALUES ('1-2', 3)");
-    constexpr char16_t kQuery[] = u"SELECT * FROM times; -- all";
+    constexpr char16_t kQuery[] = u"SELECT `a``b`, n FROM times; -- all";
     EXPECT_EQ(session.Run(kQuery), "1-2|3\n");
     const auto query = session.Prepare(kQuery);
     EXPECT_EQ(Session::DescribeColumns(query->GetPrepareMetadata().get()),
               "a`b VARCHAR(65536), n SINTEGER(10)");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
-    // An outer query can't distinguish columns with the same name, so the cast is skipped.
+    // An outer query can't distinguish columns with the same name, so the driver converts the interval.
     constexpr char16_t kSameNames[] = u"SELECT a.n AS N, a.`a``b`, b.n + 1 AS n FROM times a, times b";
     for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
-      EXPECT_THAT(session.Run(kSameNames, purpose), AllOf(StartsWith("3|"), EndsWith("|4\n")));
+      EXPECT_EQ(session.Run(kSameNames, purpose), "3|1-2|4\n");
     session.Run(u"DROP TABLE times");
   }
 }

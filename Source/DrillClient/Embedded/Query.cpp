@@ -39,7 +39,7 @@ Query::Query(Engine& engine, Connection& connection, const std::string& sql, std
     m_statement = connection.prepare(translation.sql);
 
   if (!m_statement || sqlite3_column_count(m_statement.get()) == 0) {
-    const std::string summary = purpose == Columns ? "" : executeCommand(engine, translation);
+    const std::string summary = m_purpose == Columns ? "" : executeCommand(engine, translation);
     m_statement = connection.prepare("SELECT TRUE AS ok, ?1 AS summary", {summary});
     m_columns = {{"ok", MinorType::BIT}, {"summary", MinorType::VARCHAR}};
     m_isUndeclared.resize(2);

@@ -136,6 +136,14 @@ class Reader {
     return found;
   }
 
+  // Returns whether each closing parenthesis in the remaining tokens has its opening one among them.
+  bool isBalanced() const {
+    int depth = 0;
+    for (std::size_t i = m_at; i < m_tokens.size() && depth >= 0; ++i)
+      depth += (m_tokens[i].text == "(") - (m_tokens[i].text == ")");
+    return depth >= 0;
+  }
+
   Name takeName() {
     Name name;
     do {
@@ -276,6 +284,16 @@ std::string TranslateDescribe(Reader& reader, const Schemas& schemas) {
   return reader.atEnd() ? sql + " ORDER BY ORDINAL_POSITION" : "";
 }
 
+// Returns the query inside "SELECT * FROM (query) T", or else `sql`. A client describes a query by wrapping
+// it so, and expects its column names, but SQLite renames a subquery's duplicate columns.
+std::string_view UnwrapQuery(std::string_view sql) {
+  Reader reader(sql);
+  if (!reader.take({"SELECT", "*", "FROM", "("}) || !reader.takeFromEnd({")", "T"}) || !reader.isBalanced())
+    return sql;
+  const std::string_view query = reader.rest();
+  return reader.take({"SELECT"}) || reader.take({"WITH"}) ? query : sql;
+}
+
 }  // namespace
 
 std::string Quote(std::string_view text, char quote) {
@@ -319,7 +337,7 @@ Translation Translate(std::string_view statement, const Schemas& schemas) {
     query = "SELECT * FROM " + RewriteNames(sql, schemas);
   } else if (const std::string_view all = reader.rest();
              reader.take({"SELECT"}) && reader.takeFromEnd({"LIMIT", "0"})) {
-    return {Translation::Describe, RewriteNames({all.data(), reader.rest().end()}, schemas), ""};
+    return {Translation::Describe, RewriteNames(UnwrapQuery({all.data(), reader.rest().end()}), schemas), ""};
   }
   return {Translation::Run, query.empty() ? RewriteNames(sql, schemas) : query, ""};
 }

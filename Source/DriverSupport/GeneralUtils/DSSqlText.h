@@ -8,7 +8,7 @@
 // statement.
 namespace Kovra::DriverSupport::DSSqlText {
 
-// Skips a 'string literal', a -- line comment or a /* block comment */.
+// Skips a 'string literal', a line comment after -- or //, or a /* block comment */.
 std::size_t SkipLiteralOrComment(std::u16string_view sql, std::size_t begin);
 // Skips a quoted identifier in any of the three styles: `name`, "name" or [name].
 std::size_t SkipQuotedName(std::u16string_view sql, std::size_t begin);

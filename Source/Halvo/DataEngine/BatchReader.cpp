@@ -112,8 +112,14 @@ void BatchReader::MapField(std::uint16_t column, const Drill::FieldMetadata& fie
     WarnOfUnsupportedColumn(column, isRepeated, field.minorType);
   source.read = read;
   source.otherType = DescribeType(field);
-  if (HaveSameRepresentation(*source.otherType, m_columns->GetColumn(column).GetMetadata()))
+  const Support::SqlTypeMetadata& type = m_columns->GetColumn(column).GetMetadata();
+  const bool castsInterval = m_statement.GetSettings().castIntervalToVarchar && IsInterval(field.minorType);
+  if (castsInterval && !isRepeated && type.IsCharacterData()) {
+    source.read = ReadBytes;  // The client library delivers intervals as strings.
     source.otherType.reset();
+  } else if (HaveSameRepresentation(*source.otherType, type)) {
+    source.otherType.reset();
+  }
 }
 
 // Returns a reader for the batch's own vector, or for a copy if values must be converted or truncated.

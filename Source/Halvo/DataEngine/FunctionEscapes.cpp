@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "DriverSupport/GeneralUtils/DSSqlText.h"
+#include "Halvo/DataEngine/SqlText.h"
 #include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
@@ -64,11 +65,6 @@ Text GetDrillTypeName(Text name) {
   const auto* row =
       std::ranges::find_if(kTypeNames, [&](const auto& type) { return EqualsIgnoringCase(name, type.odbc); });
   return row == std::end(kTypeNames) ? name : row->drill;
-}
-
-// Returns the position after the white space that starts at `at`.
-std::size_t SkipBlanks(Text sql, std::size_t at) {
-  return std::min(sql.find_first_not_of(kBlanks, at), sql.size());
 }
 
 // Returns the keyword or name that starts at `at`, or an empty string.

@@ -25,7 +25,7 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
     if (!names.insert(column.GetColumnMetadata().name.GetCaseFolded()).second) return {};
     const kovra_wstring name = QuoteIdentifier(column.GetColumnMetadata().name, quote);
     if (i > 0) list += u", ";
-    if (column.GetMetadata().IsIntervalType()) {
+    if (IsInterval(Drill::MinorType{column.GetMetadata().GetDataSourceType()})) {
       hasInterval = true;
       list += u"CAST(" + name + u" AS VARCHAR) AS ";
     }
@@ -40,7 +40,10 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
                                                            std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
-  const bool castsIntervals = settings.castIntervalToVarchar && result->GetKind() == StatementKind::Query;
+  // The rewritten query names its columns, so it would lose those that a wildcard finds only during the
+  // execution. BatchReader returns as strings the intervals that the server doesn't cast.
+  const bool castsIntervals = settings.castIntervalToVarchar && result->GetKind() == StatementKind::Query &&
+                              !HasWildcard(sql.GetView());
   if (purpose == Purpose::Prepare || castsIntervals) Describe(*result, purpose, stop);
   if (castsIntervals && result->GetSelectColumns()) {
     const kovra_wstring rewritten = CastIntervals(sql, *result->GetSelectColumns(), settings.identifierQuote);

@@ -92,6 +92,12 @@ std::int16_t GetUpdatable(Drill::Updatability code) {
 // Builds a column from its type and metadata, and fills in its nullability and length.
 DSI::DSIColumn CreateColumn(std::unique_ptr<SqlTypeMetadata> type, const FieldMetadata& field,
                             DSI::DSIColumnMetadata column, const HVConnectionSettings& settings) {
+  if (settings.castIntervalToVarchar && IsInterval(field.minorType)) {
+    const FieldMetadata text{field.name, MinorType::VARCHAR, field.dataMode};
+    type = DescribeType(text);
+    type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
+    return CreateColumn(std::move(type), text, std::move(column), settings);
+  }
   column.isUnnamed = false;
   column.nullable = field.dataMode == DataMode::Optional   ? SQL_NULLABLE
                     : field.dataMode == DataMode::Required ? SQL_NO_NULLS

@@ -17,6 +17,10 @@ using ResultColumns = std::shared_ptr<const DSI::DSIResultSetColumns>;
 // The length of character and binary columns if neither the server nor the settings specify one.
 inline constexpr std::size_t kDefaultColumnLength = 65536;
 
+inline bool IsInterval(Drill::MinorType type) {
+  return Drill::GetMinorTypeInfo(type).category == Drill::TypeCategory::Interval;
+}
+
 // Returns the SQL type of a field's values, without the length of character and binary data.
 std::unique_ptr<Support::SqlTypeMetadata> DescribeType(const Drill::FieldMetadata& field);
 

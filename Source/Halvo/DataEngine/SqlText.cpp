@@ -45,21 +45,14 @@ constexpr Prefix kPrefixes[] = {
 
 constexpr bool IsWhiteSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
 
-// Returns the position after the white space and comments that start at `at`.
-std::size_t SkipBlanks(Text sql, std::size_t at) {
-  while (at < sql.size() && sql[at] != u'\'') {
-    const std::size_t next = IsWhiteSpace(sql[at])               ? at + 1
-                             : sql.substr(at).starts_with(u"//") ? std::min(sql.find(u'\n', at), sql.size())
-                                                                 : SkipLiteralOrComment(sql, at);
-    if (next == at) break;
-    at = next;
-  }
-  return at;
-}
-
 // Returns whether `sql` starts with `word`, ignoring case.
 bool StartsWith(Text sql, Text word) {
   return Support::StringUtils::EqualsIgnoringCase(sql.substr(0, word.size()), word);
+}
+
+// Returns the position after the literal, quoted name or other character at `at`.
+std::size_t SkipToken(Text sql, std::size_t at) {
+  return std::max({SkipLiteralOrComment(sql, at), SkipQuotedName(sql, at), at + 1});
 }
 
 // Removes the semicolons at the end of a statement, and any comments after them.
@@ -67,12 +60,21 @@ Text TrimEnd(Text sql) {
   std::size_t end = sql.size();
   for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
     end = sql[at] == u';' ? std::min(end, at) : sql.size();
-    at = std::max({SkipLiteralOrComment(sql, at), SkipQuotedName(sql, at), at + 1});
+    at = SkipToken(sql, at);
   }
   return sql.substr(0, end);
 }
 
 }  // namespace
+
+std::size_t SkipBlanks(Text sql, std::size_t at) {
+  while (at < sql.size() && sql[at] != u'\'') {
+    const std::size_t next = IsWhiteSpace(sql[at]) ? at + 1 : SkipLiteralOrComment(sql, at);
+    if (next == at) break;
+    at = next;
+  }
+  return at;
+}
 
 StatementKind ClassifyStatement(Text sql) {
   sql.remove_prefix(SkipBlanks(sql, 0));
@@ -82,6 +84,23 @@ StatementKind ClassifyStatement(Text sql) {
     if (StartsWith(rest, prefix.second)) return prefix.kind;
   }
   return StatementKind::Other;
+}
+
+bool HasWildcard(Text query) {
+  constexpr Text kFrom = u"FROM";
+  query.remove_prefix(SkipBlanks(query, 0));
+  for (std::size_t at = 0; at < query.size();) {
+    const bool isAsterisk = query[at] == u'*';
+    at = SkipBlanks(query, SkipToken(query, at));
+    if (!isAsterisk) continue;
+    // Unlike a multiplication or COUNT(*), a wildcard ends an item of the select list.
+    const Text rest = query.substr(at);
+    if (rest.starts_with(u',')) return true;
+    if (!StartsWith(rest, kFrom) || rest.size() == kFrom.size()) continue;
+    const char16_t next = rest[kFrom.size()];
+    if (!Support::StringUtils::IsLetter(next) && next != u'_') return true;
+  }
+  return StartsWith(query, u"TABLE");
 }
 
 Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,

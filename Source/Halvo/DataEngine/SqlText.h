@@ -19,8 +19,14 @@ enum class StatementKind {
   Other,   // unrecognized; it may have side effects
 };
 
+// Returns the position after the white space and comments that start at `at`.
+std::size_t SkipBlanks(std::u16string_view sql, std::size_t at);
+
 // Classifies a statement by its first keywords, skipping comments.
 StatementKind ClassifyStatement(std::u16string_view sql);
+
+// Returns whether a query selects columns without naming them, as in SELECT *, SELECT t.* or TABLE t.
+bool HasWildcard(std::u16string_view query);
 
 // Returns "SELECT columns FROM (query) T". Trailing semicolons are removed from `query`.
 Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query);

@@ -17,6 +17,10 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
       {"CAST({fn CONVERT('PT2H', SQL_INTERVAL_HOUR)} AS VARCHAR)", "0 days 2:0:0.0"},
       {"{fn CONVERT('true', SQL_BOOLEAN)}", "1"},
       {"{fn CONVERT(n, SQL_NUMERIC)}", "123"},
+      {"// it's a comment\n'{fn x}'", "{fn x}"},
+      {"-- note\r'\n{fn x}'", "\n{fn x}"},
+      {"{fn ABS(n) // note\n} + 1", "124"},
+      {"{fn CONVERT(n, /* note */ SQL_VARCHAR)}", "123"},
       // These escapes need ConvertToCast.
       {"{fn SUBSTRING(s, 2, 1)} || {fn ucase(s)}", "bABC"},
       {"{fn CONVERT(n, VARCHAR(2))}", "12"},

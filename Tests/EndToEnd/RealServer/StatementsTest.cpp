@@ -115,5 +115,27 @@ TEST_F(Statements, IntervalsAreCastWithAnyIdentifierQuote) {
   }
 }
 
+TEST_F(Statements, CastingIntervalsLosesNoColumns) {
+  WriteFile("t/0/a.json", R"({"k": 1, "a": "x"})");
+  WriteFile("t/1/a.json", R"({"k": 1, "a": "y", "b": "z"})");
+  const std::string t0 = GetTable("t/0"), t1 = GetTable("t/1"), day = "INTERVAL '1' DAY AS i FROM ";
+  // Each query has a column that an outer query can't select by name.
+  const std::string queries[] = {"SELECT *, " + day + GetTable("t") + " WHERE dir0 = '1'",
+                                 "SELECT *, " + day + GetTable("t") + " WHERE dir0 = '0'",
+                                 "SELECT l.*, r.a, " + day + t0 + " l JOIN " + t1 + " r ON l.k = r.k",
+                                 "SELECT a, a, " + day + t0};
+  Application client(RealServerConnectionString("CastIntervalToVarchar=1"));
+  for (const std::string& sql : queries) {
+    for (const Execution execution : kExecutions) {
+      Table expected = Query(application, sql, execution);
+      std::ranges::replace(expected.rows.at(0), std::string("1 00:00:00.000000"),
+                           std::string("1 00:00:00.000"));
+      const Table table = Query(client, sql, execution);
+      EXPECT_EQ(table.names, expected.names) << execution << ": " << sql;
+      EXPECT_EQ(table.rows, expected.rows) << execution << ": " << sql;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace Kovra
