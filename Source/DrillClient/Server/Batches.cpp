@@ -80,6 +80,7 @@ class BatchParser {
   }
 
   std::unique_ptr<RecordBatch> parse() {
+    if (m_fields.empty()) return std::make_unique<RecordBatch>(m_rows);
     auto fields = std::make_shared<std::vector<FieldMetadata>>();
     std::vector<ValueVector> vectors;
     for (const std::string_view bytes : m_fields) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "DrillClient/VectorBuilder.h"
 #include "Halvo/Core/HVException.h"
 #include "Halvo/DataEngine/ColumnConversion.h"
 #include "Halvo/DataEngine/DrillTypes.h"
@@ -27,6 +28,12 @@ void CheckField(const Drill::RecordBatch& batch, std::size_t field) {
   }
 }
 
+Drill::ValueVector MakeNulls(std::size_t rows) {
+  Drill::VectorBuilder values(Drill::MinorType::BIT, rows);
+  for (std::size_t row = 0; row < rows; ++row) values.appendNull();
+  return values.take();
+}
+
 // Returns whether values of both types have the same representation in SqlData.
 bool HaveSameRepresentation(const Support::SqlTypeMetadata& a, const Support::SqlTypeMetadata& b) {
   return a.GetTDWType() == b.GetTDWType() || (a.IsCharacterData() && b.IsCharacterData()) ||
@@ -43,6 +50,7 @@ BatchReader::BatchReader(HVStatement& statement, LongValues longValues)
 void BatchReader::SetColumns(ResultColumns columns) {
   m_columns = std::move(columns);
   m_fields.clear();
+  m_hasLateFields = m_hasLostFields = false;
   m_sources = std::vector<Source>(m_columns->GetColumnCount());
   for (std::uint16_t i = 0; i < m_sources.size(); ++i) {
     const DSI::DSIColumn& column = m_columns->GetColumn(i);
@@ -125,6 +133,7 @@ void BatchReader::MapField(std::uint16_t column, const Drill::FieldMetadata& fie
 // Returns a reader for the batch's own vector, or for a copy if values must be converted or truncated.
 ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uint16_t column) {
   const Source& source = m_sources[column];
+  if (batch.getNumFields() == 0) return {m_copies.emplace_back(MakeNulls(batch.getNumRecords())), ReadNull};
   if (!source.field || source.read == ReadNull) return {batch.getVector(0), ReadNull};
   CheckField(batch, *source.field);
   const Support::SqlTypeMetadata& type = m_columns->GetColumn(column).GetMetadata();

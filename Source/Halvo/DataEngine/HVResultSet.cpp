@@ -59,16 +59,22 @@ void HVResultSet::Start(std::stop_token stop, Send send) {
   m_canceler.emplace(m_stop, Canceler{*this});
 }
 
-// Moves to the first batch with rows and takes the columns from it. Earlier empty batches may have different
-// columns, which are used only if the result has no rows.
+// Moves to the first batch with rows, and takes the columns from the first batch with rows and fields.
+// Earlier empty batches may have different columns, which are used only if the result has no rows.
 void HVResultSet::ReadColumns() {
   const ResultColumns none = std::make_shared<const DSI::DSIResultSetColumns>();
   const ResultColumns known = m_columns && m_kind == StatementKind::Query ? m_columns : none;
   ResultColumns columns = m_columns ? m_columns : none;
+  std::vector<RecordBatchPtr> readAhead;
   while (GetNextRecordBatch()) {
-    if (m_batch->getNumFields() > 0) columns = DescribeColumns(*m_batch, m_statement.GetSettings(), *known);
-    if (m_batch->getNumRecords() > 0) break;
+    const bool hasFields = m_batch->getNumFields() > 0, hasRows = m_batch->getNumRecords() > 0;
+    if (hasFields) columns = DescribeColumns(*m_batch, m_statement.GetSettings(), *known);
+    if (hasRows) readAhead.push_back(std::move(m_batch));
+    if (hasFields && hasRows) break;
   }
+  m_keptBatches.insert(m_keptBatches.begin(), std::move_iterator(readAhead.begin()),
+                       std::move_iterator(readAhead.end()));
+  GetNextRecordBatch();
   m_columns = std::move(columns);
 }
 

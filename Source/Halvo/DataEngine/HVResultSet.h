@@ -69,7 +69,7 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   BatchReader m_reader;                   // reads m_batch
   std::exception_ptr m_failure;           // the error that Move repeats
 
-  std::deque<RecordBatchPtr> m_keptBatches;  // all batches of a statement that isn't a query
+  std::deque<RecordBatchPtr> m_keptBatches;  // received by Execute, but not read yet
   BatchQueue m_queue;
   std::stop_token m_stop;
   DrillRequest m_request;  // set while the query runs

@@ -40,6 +40,19 @@ TEST_F(RealServer, AColumnThatAFileLacksIsNull) {
   }
 }
 
+TEST_F(RealServer, ARowWithoutFieldsIsNotLost) {
+  // The server decides which file it reads first, so both get each content once.
+  for (const auto& [empty, full] : {std::pair("t/0.json", "t/1.json"), std::pair("t/1.json", "t/0.json")}) {
+    WriteFile(empty, "{} {}");
+    WriteFile(full, R"({"a": 1})");
+    for (const Execution execution : kExecutions) {
+      EXPECT_THAT(Query(application, "SELECT * FROM " + GetTable("t"), execution).rows,
+                  testing::UnorderedElementsAre(Row{"1"}, Row{"NULL"}, Row{"NULL"}))
+          << empty << ", " << execution;
+    }
+  }
+}
+
 TEST_F(RealServer, APreparedQueryReturnsWhatADirectOneReturns) {
   WriteParquet("t",
                "SELECT employee_id AS a, CAST(birth_date AS DATE) AS aDate, full_name FROM "
