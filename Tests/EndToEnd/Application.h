@@ -5,7 +5,9 @@
 #include <sqlext.h>
 #include <sqlucode.h>
 
+#include <chrono>
 #include <string>
+#include <thread>
 
 #include "PrivateConfiguration.h"
 
@@ -104,5 +106,14 @@ class Application {
   SQLHDBC connection = nullptr;
   SQLHSTMT statement = nullptr;
 };
+
+// Returns a thread that cancels the statement's running call after `delay`. That call must not end by itself:
+// unixODBC is not thread-safe if SQLCancel arrives between two calls.
+inline std::jthread CancelAfter(SQLHSTMT statement, std::chrono::milliseconds delay) {
+  return std::jthread([=] {
+    std::this_thread::sleep_for(delay);
+    SQLCancel(statement);
+  });
+}
 
 }  // namespace Kovra

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <chrono>
 #include <functional>
 #include <regex>
@@ -446,15 +445,8 @@ TEST_F(SampleData, CatalogFunctionsTimeOutAndCanBeCanceled) {
     ExpectError(path + ";HandshakeTimeout=60;delayMs=1500;QueryTimeout=1", tables, "HYT00", "1 seconds");
 
     Application application(GetConnectionString(path + ";HandshakeTimeout=60;delayMs=2000"));
-    std::atomic<bool> hasEnded = false;
-    std::thread canceler([&] {
-      while (!hasEnded) {
-        SQLCancel(application.statement);
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      }
-    });
+    std::jthread canceler = CancelAfter(application.statement, std::chrono::milliseconds(300));
     EXPECT_EQ(Execute(application.statement, tables), SQL_ERROR);
-    hasEnded = true;
     canceler.join();
     EXPECT_THAT(application.GetError(), testing::StartsWith("HY008"));
   }

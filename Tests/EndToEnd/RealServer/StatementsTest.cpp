@@ -62,14 +62,10 @@ TEST_F(Statements, ALateFailureIsReportedUntilTheCursorIsClosed) {
 }
 
 TEST_F(Statements, CreateTableAsCanBeCanceled) {
-  const std::jthread canceler([&](const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(500));
-      SQLCancel(application.statement);
-    }
-  });
+  std::jthread canceler = CancelAfter(application.statement, std::chrono::seconds(1));
   EXPECT_EQ(application.Execute("CREATE TABLE " + GetTable("t") + " AS " + MakeEndlessQuery("COUNT(*) AS n")),
             SQL_ERROR);
+  canceler.join();
   EXPECT_THAT(application.GetError(), StartsWith("HY008"));
 }
 
