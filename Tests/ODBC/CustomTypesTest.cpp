@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ConnectionFixture.h"
+#include "ODBC/Descriptor/DescriptorField.h"
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCData.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
@@ -171,6 +172,39 @@ TEST_F(CustomTypes, FieldsOfASqlTypeReachTheDataSource) {
   EXPECT_EQ(Set(ipd, 1, SQL_DESC_CONCISE_TYPE, SQL_VARCHAR), "");
   EXPECT_EQ(GetCurrency(ipd, 1), "HY091");
   EXPECT_EQ(GetCurrency(ird, 1), "CHF");
+}
+
+// The source connection has the custom types. The target connection lacks them and has another encoding.
+TEST_F(CustomTypes, ACopyToAnotherConnectionUsesThatConnectionsTypesAndEncoding) {
+  DSI::TestEnvironment::s_createConnection = [](DSI::IEnvironment& environment) {
+    auto connection = std::make_unique<TestServer>(environment);
+    connection->Set(DSI::DSI_CONN_ANSI_ENCODING, static_cast<std::int16_t>(EncodingType::Latin1));
+    return connection;
+  };
+  const SQLHDESC sourceApd = GetDescriptor(SQL_ATTR_APP_PARAM_DESC);
+  const SQLHDESC sourceIpd = GetDescriptor(SQL_ATTR_IMP_PARAM_DESC);
+  const SQLHDBC source = std::exchange(m_connection, Allocate(SQL_HANDLE_DBC, m_environment));
+  Connect();
+  m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
+  const SQLHDESC apd = GetDescriptor(SQL_ATTR_APP_PARAM_DESC), ipd = GetDescriptor(SQL_ATTR_IMP_PARAM_DESC);
+  const auto copy = [](SQLHDESC from, SQLHDESC to, SQLSMALLINT type) {
+    EXPECT_EQ(Set(from, 1, SQL_DESC_CONCISE_TYPE, type), "");
+    SQLCopyDesc(from, to);
+    return GetRecords(SQL_HANDLE_DESC, to, false);
+  };
+  EXPECT_EQ(copy(sourceApd, apd, kScaledLong), "HY021");
+  EXPECT_EQ(copy(sourceIpd, ipd, kMoney), "HY021");
+  EXPECT_EQ(Set(sourceIpd, 2, SQL_DESC_PARAMETER_TYPE, SQL_PARAM_OUTPUT), "");  // a record without a type
+  EXPECT_EQ(copy(sourceApd, apd, SQL_C_CHAR), "");
+  EXPECT_EQ(copy(sourceIpd, ipd, SQL_VARCHAR), "");
+  ASSERT_EQ(SQLDisconnect(source), SQL_SUCCESS);
+  ASSERT_EQ(SQLFreeHandle(SQL_HANDLE_DBC, source), SQL_SUCCESS);
+
+  SQLINTEGER encoding = 0;
+  EXPECT_EQ(SQLGetDescField(apd, 1, kDescEncoding, &encoding, 0, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(static_cast<EncodingType>(encoding), EncodingType::Latin1);
+  EXPECT_EQ(Set(apd, 1, SQL_DESC_CONCISE_TYPE, kScaledLong), "HY021");
+  EXPECT_EQ(Set(ipd, 1, SQL_DESC_CONCISE_TYPE, kMoney), "HY021");
 }
 
 }  // namespace

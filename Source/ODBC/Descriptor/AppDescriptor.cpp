@@ -50,9 +50,7 @@ void AppDescriptor::StoreRecord(SQLUSMALLINT number, const AppDescriptorRecord& 
   Store(static_cast<SQLSMALLINT>(number), record);
 }
 
-AppDescriptorRecord AppDescriptor::MakeRecord() const {
-  return {GetParentConnection().GetDSIConnection().GetTypeFactoryProvider(), GetAnsiEncoding()};
-}
+AppDescriptorRecord AppDescriptor::MakeRecord() const { return {GetTypes(), GetAnsiEncoding()}; }
 
 // Returns a copy of the record, or a default record if it was never set.
 AppDescriptorRecord AppDescriptor::FindRecord(SQLSMALLINT number) const {
@@ -152,7 +150,10 @@ AttributeData AppDescriptor::GetCustomField(SQLSMALLINT number, SQLSMALLINT fiel
 void AppDescriptor::CopyRecordsFrom(const Descriptor& source) {
   const auto* const other = dynamic_cast<const AppDescriptor*>(&source);
   if (!other) return Descriptor::CopyRecordsFrom(source);
-  m_records = other->m_records;
+  decltype(m_records) records;
+  for (const auto& [number, record] : other->m_records)
+    records.try_emplace(number, GetTypes(), GetAnsiEncoding(), record);
+  m_records = std::move(records);
   m_count = other->m_count;
   if (m_kind == Kind::Parameter) m_records.erase(0);
   m_generation = ++s_lastGeneration;

@@ -18,6 +18,14 @@ AppDescriptorRecord::AppDescriptorRecord(const TypeFactoryProvider& types, Encod
       m_charEncoding(charEncoding),
       m_binding{types.GetSqlCTypeMetadataFactory().CreateNewSqlCTypeMetadata(SQL_C_DEFAULT)} {}
 
+AppDescriptorRecord::AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding,
+                                         const AppDescriptorRecord& source)
+    : DescriptorRecord(source), m_types(&types), m_charEncoding(charEncoding), m_binding(source.m_binding) {
+  SqlCTypeMetadata& type = m_binding.type;
+  if (!IsConciseType(type.GetCType())) kErrors.unknownConciseType.Throw();
+  if (type.IsCharacterType() && type.GetEncoding() == source.m_charEncoding) type.SetEncoding(charEncoding);
+}
+
 void AppDescriptorRecord::SetBufferType(SQLSMALLINT cType) {
   if (!IsConciseType(cType)) kErrors.unknownCType.Throw();
   SetConciseType(cType);

@@ -28,6 +28,9 @@ class AppDescriptorRecord final : public DescriptorRecord {
   // Creates a record of type SQL_C_DEFAULT. `types` must outlive the record. `charEncoding` is the encoding
   // of SQL_C_CHAR.
   AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding);
+  // Copies a record, which may belong to another connection. Throws HY021 if `types` lacks its C type.
+  AppDescriptorRecord(const TypeFactoryProvider& types, EncodingType charEncoding,
+                      const AppDescriptorRecord& source);
 
   const Binding& GetBinding() const { return m_binding; }
   void SetGeneration(std::uint64_t generation) { m_binding.generation = generation; }

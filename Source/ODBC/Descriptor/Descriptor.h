@@ -66,6 +66,11 @@ class Descriptor : public HandleObject {
   // signedness.
   virtual void CopyRecordsFrom(const Descriptor& source);
 
+  // Returns the connection's types. They don't outlive the connection, so a record that is copied from
+  // another descriptor must not keep that descriptor's types.
+  const TypeFactoryProvider& GetTypes() const {
+    return m_connection->GetDSIConnection().GetTypeFactoryProvider();
+  }
   // Returns the descriptor lock. Readers of the records hold it in shared mode.
   LightMutex& GetLock() const { return m_lock; }
 

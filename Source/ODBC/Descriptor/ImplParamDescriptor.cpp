@@ -44,10 +44,6 @@ class ParameterCollector final : public DSI::IParameterRegistrar {
 ImplParamDescriptor::ImplParamDescriptor(std::shared_ptr<Connection> connection)
     : Descriptor(std::move(connection), &DescriptorField::implParam) {}
 
-const TypeFactoryProvider& ImplParamDescriptor::GetTypes() const {
-  return GetParentConnection().GetDSIConnection().GetTypeFactoryProvider();
-}
-
 ImplParamDescriptorRecord ImplParamDescriptor::MakeRecord(const DSI::ParameterBinding& binding,
                                                           const SqlCTypeMetadata& buffer) const {
   const std::shared_lock lock(GetLock());
@@ -132,7 +128,9 @@ AttributeData ImplParamDescriptor::GetCustomField(SQLSMALLINT number, SQLSMALLIN
 void ImplParamDescriptor::CopyRecordsFrom(const Descriptor& source) {
   const auto* const parameters = dynamic_cast<const ImplParamDescriptor*>(&source);
   if (!parameters) return Descriptor::CopyRecordsFrom(source);
-  m_records = parameters->m_records;
+  Records records;
+  for (const auto& [number, record] : parameters->m_records) records.try_emplace(number, GetTypes(), record);
+  m_records = std::move(records);
   m_count = parameters->m_count;
   ++m_generation;
 }

@@ -49,7 +49,6 @@ class ImplParamDescriptor final : public Descriptor, public DSI::IParameterRegis
   AttributeData GetCustomField(SQLSMALLINT number, SQLSMALLINT field) const override;
   void CopyRecordsFrom(const Descriptor& source) override;
 
-  const TypeFactoryProvider& GetTypes() const;
   ImplParamDescriptorRecord FindRecord(SQLSMALLINT number) const;
   void Store(SQLSMALLINT number, const ImplParamDescriptorRecord& record);
 

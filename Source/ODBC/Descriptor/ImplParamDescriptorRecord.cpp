@@ -38,6 +38,13 @@ ImplParamDescriptorRecord::ImplParamDescriptorRecord(const TypeFactoryProvider& 
   CheckConsistency(*m_parameter.type);
 }
 
+ImplParamDescriptorRecord::ImplParamDescriptorRecord(const TypeFactoryProvider& types,
+                                                     const ImplParamDescriptorRecord& source)
+    : DescriptorRecord(source), m_types(&types), m_parameter(source.m_parameter) {
+  const SQLSMALLINT type = m_parameter.type->GetConciseType();
+  if (type != SQL_UNKNOWN_TYPE && !IsConciseType(type)) kErrors.unknownConciseType.Throw();
+}
+
 // Applies `change` to a copy of the type, because an execution may still be using the original.
 template <class Change>
 void ImplParamDescriptorRecord::ChangeType(const Change& change) {

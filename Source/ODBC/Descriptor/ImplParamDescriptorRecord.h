@@ -17,6 +17,8 @@ class ImplParamDescriptorRecord final : public DescriptorRecord {
   explicit ImplParamDescriptorRecord(const TypeFactoryProvider& types);
   // Creates a record from the data source's description of the parameter.
   ImplParamDescriptorRecord(const TypeFactoryProvider& types, DSI::DSIParameter parameter);
+  // Copies a record, which may belong to another connection. Throws HY021 if `types` lacks its SQL type.
+  ImplParamDescriptorRecord(const TypeFactoryProvider& types, const ImplParamDescriptorRecord& source);
 
   const DSI::DSIParameter& GetParameter() const { return m_parameter; }
 

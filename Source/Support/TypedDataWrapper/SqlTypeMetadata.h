@@ -12,7 +12,8 @@ namespace Kovra::Support {
 // by SqlTypeMetadataFactory and owned by the column, parameter or descriptor record. Not thread-safe.
 class SqlTypeMetadata : public TypeMetadata {
  public:
-  // `row` must outlive the metadata. For a custom type, the data source supplies its own row.
+  // `row` must be static, because SQLCopyDesc lets the metadata outlive its connection. For a custom type,
+  // the data source supplies its own row.
   SqlTypeMetadata(const SqlTypeRow& row, EncodingType encoding, bool isAttached = false) {
     SetType(row, encoding, isAttached);
   }
