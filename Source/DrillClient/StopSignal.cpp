@@ -15,7 +15,7 @@ void StopSignal::check() const {
   if (m_canceled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was canceled."};
   if (isSet())
     throw DrillClientError{QRY_TIMEOUT,
-                           "No rows arrived within " + std::to_string(m_timeout.count()) + " seconds."};
+                           "The server sent no response for " + std::to_string(m_timeout.count()) + " s."};
 }
 
 void StopSignal::sleep(std::chrono::milliseconds duration) const {

@@ -151,6 +151,8 @@ std::string GetUnknownHost(const Drill::DrillClient& client, const HVConnectionS
       // The server sends the same response for a rejected delegation as for wrong credentials.
       if (!settings.delegationUid.empty())
         Throw(HVErrors::kDelegationFailed, {Support::Utf8ToWString(settings.delegationUid), text});
+      if (settings.authenticationType == AuthenticationType::Kerberos)
+        Throw(HVErrors::kKerberosFailed, {text});
       Throw(HVErrors::kAuthenticationFailed, {text});
     case Drill::ConnectionStatus::BadRpcVersion:
       Throw(HVErrors::kBadRpcVersion, {text});

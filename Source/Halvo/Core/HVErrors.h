@@ -38,6 +38,7 @@ inline constexpr HVError kHandshakeTimeout{Support::DIAG_HYT00, u"HVClientHandsh
 inline constexpr HVError kBadRpcVersion{Support::DIAG_08S01, u"HVClientBadRPCVersion"};
 inline constexpr HVError kAuthenticationFailed{Support::DIAG_28000, u"HVClientAuthenticationFailure"};
 inline constexpr HVError kDelegationFailed{Support::DIAG_28000, u"HVClientDelegationFailure"};
+inline constexpr HVError kKerberosFailed{Support::DIAG_28000, u"HVClientKerberosFailure"};
 inline constexpr HVError kUnknownConnectFailure{Support::DIAG_08S01, u"HVConnectionErrorGen"};
 
 // TLS. DSSslUtils::ThrowTlsVersionError reports a server that doesn't meet Min_TLS.

@@ -68,6 +68,7 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
        "can't be \"TLSv1.3\"; use one of tlsv1, tlsv11, tlsv12, tlsv13"},
       {{"--user", "ada:other"}, "", "28000", "authentication type"},
       {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "PLAIN"},
+      {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "Check the ticket"},
       {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
       {{}, tls, "08S01", "TLS"},
       {GetCertificates().Issue(), "", "08S01", "SSL"},
