@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 
 namespace Kovra::Support {
@@ -56,8 +57,13 @@ std::optional<ChildProcess> ChildProcess::Start(const std::string& path, const s
   if (file < 0) return std::nullopt;
   const int id = Spawn(path.c_str(), file);
   close(file);
-  const int descriptor = id < 0 ? -1 : static_cast<int>(syscall(SYS_pidfd_open, id, 0));
-  return descriptor < 0 ? std::nullopt : std::optional(ChildProcess(id, descriptor));
+  if (id < 0) return std::nullopt;
+  const int descriptor = static_cast<int>(syscall(SYS_pidfd_open, id, 0));
+  if (descriptor >= 0) return ChildProcess(id, descriptor);
+  // The caller is told that the start failed, so the child must not keep running. ESRCH means that it has
+  // already been reaped, and its id may belong to another process.
+  if (errno != ESRCH && kill(id, SIGKILL) == 0) waitpid(id, nullptr, 0);
+  return std::nullopt;
 }
 
 ChildProcess::~ChildProcess() {
