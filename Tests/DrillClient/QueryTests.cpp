@@ -144,7 +144,7 @@ TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   Result slow, slowlyRead(1);
   submit("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT sum(i) FROM n", slow);
   submit("SELECT * FROM cp.`employee.json` a, cp.`employee.json` b LIMIT 5000", slowlyRead);
-  expectEnd(slow, QRY_TIMEOUT, "1 seconds");
+  expectEnd(slow, QRY_TIMEOUT, "no response for 1 s");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   expectEnd(slowlyRead, QRY_COMPLETED);
 }
