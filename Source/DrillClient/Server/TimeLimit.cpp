@@ -82,6 +82,8 @@ RaceResult Race(std::size_t count, Deadline deadline,
   };
 
   const Clock::duration headStart = GetHeadStart(count, deadline);
+  // The starts follow a schedule, so that the delays of a busy machine don't add up.
+  Clock::time_point nextStart = Clock::now();
   std::vector<std::thread> threads;
   threads.reserve(count);
   // The calling thread tries the last peer itself, so a single peer needs no extra thread.
@@ -89,12 +91,13 @@ RaceResult Race(std::size_t count, Deadline deadline,
   for (; peer + 1 < count && !limit.isOver(); ++peer) {
     std::unique_lock lock(mutex);
     const std::size_t failed = result.failures.size();
+    nextStart = std::min(nextStart, Clock::now()) + headStart;
     try {
       threads.push_back(StartThread([&run, peer] { run(peer); }));
     } catch (const std::system_error&) {
       break;
     }
-    finished.wait_for(lock, headStart, [&] { return result.winner || result.failures.size() > failed; });
+    finished.wait_until(lock, nextStart, [&] { return result.winner || result.failures.size() > failed; });
   }
   if (threads.empty() || !limit.isOver()) run(peer);
   for (std::thread& thread : threads) thread.join();

@@ -20,7 +20,7 @@ Options Repeat(std::size_t count, const std::string& member, Options others = {}
 // The driver tries the servers in random order. A cluster has many faulty servers and one working server, so
 // that a faulty one is usually tried first.
 TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
-  const ServerDouble healthy, slow({"--handshake-delay", "0.5"}), silent({"--fault", "silence@0"}),
+  const ServerDouble healthy, slow({"--handshake-delay", "0.3"}), silent({"--fault", "silence@0"}),
       stalling({"--fault", "silence@2"}), restarting({"--fault", "close@1"}), newer({"--rpc-version", "6"});
   const struct {
     Options members;
