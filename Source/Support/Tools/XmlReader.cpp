@@ -10,6 +10,11 @@
 namespace Kovra::Support {
 namespace {
 
+// Expat 2.9 adds this function and deprecates the older one.
+#if XML_MAJOR_VERSION == 2 && XML_MINOR_VERSION < 9
+constexpr auto XML_GetCurrentLineNumber64 = XML_GetCurrentLineNumber;
+#endif
+
 struct ParserDeleter {
   void operator()(XML_Parser parser) const { XML_ParserFree(parser); }
 };
@@ -53,7 +58,7 @@ void XmlReader::Read(std::string_view text) {
 
   if (XML_Parse(parser, text.data(), static_cast<int>(text.size()), true) == XML_STATUS_OK) return;
   if (state.problem.empty()) state.problem = XML_ErrorString(XML_GetErrorCode(parser));
-  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber(parser)) + ": " + state.problem);
+  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber64(parser)) + ": " + state.problem);
 }
 
 }  // namespace Kovra::Support
