@@ -2,6 +2,7 @@
 # the tests.
 use strict;
 use warnings;
+BEGIN { eval { require DBD::ODBC } or print("Perl's DBD::ODBC is not installed.\n"), exit 77 }
 use DBI;
 use Test::More;
 

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <odbcinst.h>
 #include <sql.h>
 #include <sqlext.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,26 +22,31 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
+// Root may write any file. This takes that right away from the calling thread, and leaves the right to read
+// any file.
+bool ObeyWriteProtection() {
+  if (geteuid() != 0) return true;
+  __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3] = {};
+  rights[0].effective = rights[0].permitted = 1U << CAP_DAC_READ_SEARCH;
+  return syscall(SYS_capset, &header, rights) == 0;
+}
+
 // Runs installer requests and connection attempts against the driver, with scripted windows. Each one runs in
 // a child process, because the installer library caches the files that it has read.
 class Installer : public testing::Test {
  protected:
   Installer() {
-    std::filesystem::permissions(m_folder.GetPath(""), std::filesystem::perms(0755));
     m_folder.Write("odbcinst.ini", "[Halvo]\nDriver=" SETUP_FOLDER "/libHalvoODBC.so\nSetup=" SETUP_FOLDER
                                    "/libHalvoODBC.so\n");
     m_folder.Write("odbc.ini", "");
     m_folder.Write("user.ini", "[Old]\nDriver=Halvo\nHost=h\n");
   }
 
-  // Runs `body` in a child process, as `user` unless that is 0. Returns the record of the scripted windows,
-  // followed by the result of `body`.
-  std::string Run(const char* script, const std::function<std::string()>& body, uid_t user = 0) {
-    const std::string record = m_folder.GetPath("record"), answer = m_folder.GetPath("answer");
-    for (const std::string& file : {record, answer}) {
-      std::ofstream(file).flush();
-      std::filesystem::permissions(file, std::filesystem::perms(0666));
-    }
+  // Runs `body` in a child process. Returns the record of the scripted windows, followed by the result of
+  // `body`.
+  std::string Run(const char* script, const std::function<std::string()>& body) {
+    const std::string record = m_folder.Write("record", ""), answer = m_folder.Write("answer", "");
     const pid_t child = fork();
     if (child == 0) {
       setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
@@ -50,7 +57,7 @@ class Installer : public testing::Test {
       std::signal(SIGXFSZ, SIG_IGN);
       const rlimit limit = {m_maxFileSize, m_maxFileSize};
       if (m_maxFileSize != 0 && setrlimit(RLIMIT_FSIZE, &limit) != 0) _exit(1);
-      if (user != 0 && setuid(user) != 0) _exit(1);
+      if (!ObeyWriteProtection()) _exit(1);
       std::ofstream(answer) << body();
       _exit(0);
     }
@@ -60,22 +67,19 @@ class Installer : public testing::Test {
     return m_folder.Read("record") + m_folder.Read("answer");
   }
 
-  std::string Configure(WORD request, const std::string& attributes, const char* script, uid_t user = 0) {
-    return Run(
-        script,
-        [&] {
-          if (SQLConfigDataSource(nullptr, request, "Halvo", (attributes + '\0').c_str()))
-            return std::string("TRUE");
-          std::string errors = "FALSE";
-          for (WORD i = 1; i <= 8; ++i) {
-            DWORD code = 0;
-            char text[500];
-            if (SQLInstallerError(i, &code, text, sizeof text, nullptr) != SQL_SUCCESS) break;
-            errors += " " + std::to_string(code) + " " + text;
-          }
-          return errors;
-        },
-        user);
+  std::string Configure(WORD request, const std::string& attributes, const char* script) {
+    return Run(script, [&] {
+      if (SQLConfigDataSource(nullptr, request, "Halvo", (attributes + '\0').c_str()))
+        return std::string("TRUE");
+      std::string errors = "FALSE";
+      for (WORD i = 1; i <= 8; ++i) {
+        DWORD code = 0;
+        char text[500];
+        if (SQLInstallerError(i, &code, text, sizeof text, nullptr) != SQL_SUCCESS) break;
+        errors += " " + std::to_string(code) + " " + text;
+      }
+      return errors;
+    });
   }
 
   std::string GetUserFile() const { return m_folder.Read("user.ini"); }
@@ -111,13 +115,11 @@ TEST_F(Installer, ReportsFailuresAndChangesNothing) {
                     HasSubstr("FALSE 8 Invalid keyword-value pairs.")));
   EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""),
               HasSubstr("FALSE 11 Request failed. A data source name"));
-  if (geteuid() == 0) {  // only root can switch to a user who may not write the files
-    constexpr uid_t kNobody = 65534;
-    EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "Name=Sales\n!Ok", kNobody),
-                HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
-    EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "Host=x\n!Ok", kNobody),
-                HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
-  }
+  std::filesystem::permissions(m_folder.GetPath("user.ini"), std::filesystem::perms(0444));
+  EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "Name=Sales\n!Ok"),
+              HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
+  EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "Host=x\n!Ok"),
+              HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
   EXPECT_EQ(GetUserFile(), before);
 }
 
