@@ -15,8 +15,16 @@ class Certificates {
  public:
   static inline const std::string kLocalHosts = "DNS:localhost,IP:127.0.0.1";
   static inline const std::string kNewKey = "-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes ";
+  // Ends of a certificate's validity, in the form YYYYMMDDHHMMSSZ.
+  static inline const std::string kValid = "20991231000000Z", kExpired = "20010101000000Z";
 
   Certificates() {
+    m_folder.Write("issued", "");
+    m_folder.Write(
+        "ca.conf",
+        "[ca]\ndefault_ca=test\n[test]\ndatabase=issued\nnew_certs_dir=.\ncertificate=authority.pem\n"
+        "private_key=authority.key\npolicy=names\ncopy_extensions=copy\nunique_subject=no\n"
+        "[names]\ncommonName=supplied\n");
     Run("req -x509 " + kNewKey +
         "-keyout authority.key -out authority.pem -subj '/CN=Test authority' -days 2");
   }
@@ -24,15 +32,15 @@ class Certificates {
   std::string GetCaFile() const { return m_folder.GetPath("authority.pem"); }
 
   // Issues a server certificate. Returns the options that make the server double use it: "--tls", the
-  // certificate file and the key file. A negative number of days gives an expired certificate.
-  std::vector<std::string> Issue(const std::string& hosts = kLocalHosts, int days = 2,
+  // certificate file and the key file.
+  std::vector<std::string> Issue(const std::string& hosts = kLocalHosts, const std::string& end = kValid,
                                  const std::string& newKey = kNewKey,
                                  const std::string& digest = "sha256") const {
     const std::string name = "server" + std::to_string(++m_count);
     Run("req " + newKey + "-keyout " + name +
         ".key -out request -subj /CN=server -addext subjectAltName=" + hosts);
-    Run("x509 -req -in request -copy_extensions copy -CA authority.pem -CAkey authority.key -out " + name +
-        ".pem -days " + std::to_string(days) + " -" + digest);
+    Run("ca -config ca.conf -batch -notext -rand_serial -startdate 20000101000000Z -enddate " + end +
+        " -md " + digest + " -in request -out " + name + ".pem");
     return {"--tls", m_folder.GetPath(name + ".pem"), m_folder.GetPath(name + ".key")};
   }
 

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 #include <fstream>
@@ -128,7 +128,6 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
       {"SELECT 1; -- done", "1\n"},
       {std::string("DELETE FROM fruit\0 WHERE FALSE", 30),
        "Error 1: The statement contains a NUL character."},
-      {"SELECT \"nmae\" FROM shop.fruit", "Error 1: no such column: nmae"},
       // Statements in the form that the driver generates.
       {"SELECT `name`, CAST(`since`AS VARCHAR) AS `since` FROM (SELECT name, since FROM shop.fruit LIMIT 1)",
        "Apple|2024-01-31\n"},
@@ -139,6 +138,9 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
        "DRILL|shop|cheap|VIEW\n"},
   };
   for (const auto& one : cases) EXPECT_EQ(RunQuery(client, one.sql), one.response) << one.sql;
+  // Newer versions of SQLite add a hint to this message.
+  EXPECT_THAT(RunQuery(client, "SELECT \"nmae\" FROM shop.fruit"),
+              testing::StartsWith("Error 1: no such column: "));
 }
 
 TEST_F(Embedded, InformationSchemaShowsChangesByOtherConnections) {

@@ -43,7 +43,7 @@ class Embedded(unittest.TestCase):
                 (-2**63, -1e300, decimal.Decimal("-0.001"), "", b"", datetime.date(1, 1, 1),
                  datetime.datetime(9999, 12, 31, 23, 59, 59)),
                 (None,) * 7]
-        cursor = pyodbc.connect(DRIVER=TEST_DRIVER).cursor()
+        cursor = pyodbc.connect(f"DRIVER={TEST_DRIVER}").cursor()
         for row in rows:
             self.assertEqual(tuple(cursor.execute("SELECT ?, ?, ?, ?, ?, ?, ?", row).fetchone()), row)
         # With fast_executemany, pyodbc calls SQLDescribeParam, so the statement has to describe its parameters.

@@ -19,9 +19,11 @@ Options WithVersion(Options server, const char* version) {
 TEST(Security, TlsIsNoWeakerThanConfigured) {
   const Certificates& ca = GetCertificates();
   const Options good = ca.Issue(), foreign = ca.Issue("DNS:elsewhere"),
-                rsa = ca.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:2048 -nodes "),
-                shortKey = ca.Issue(Certificates::kLocalHosts, 2, "-newkey rsa:768 -nodes "),
-                weakDigest = ca.Issue(Certificates::kLocalHosts, 2, Certificates::kNewKey, "sha1");
+                rsa = ca.Issue(Certificates::kLocalHosts, Certificates::kValid, "-newkey rsa:2048 -nodes "),
+                shortKey =
+                    ca.Issue(Certificates::kLocalHosts, Certificates::kValid, "-newkey rsa:768 -nodes "),
+                weakDigest =
+                    ca.Issue(Certificates::kLocalHosts, Certificates::kValid, Certificates::kNewKey, "sha1");
   const Certificates otherCa;
   const std::string trusting = "SSL=1;TrustedCerts=" + ca.GetCaFile() + ";",
                     distrusting = "SSL=1;TrustedCerts=" + otherCa.GetCaFile() + ";";

@@ -75,7 +75,7 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
       {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + otherCa.GetCaFile(), "08S01", "not trusted"},
       {GetCertificates().Issue(), "SSL=1;TrustedCerts=/nowhere", "08S01", "could not be read"},
       {GetCertificates().Issue("DNS:elsewhere"), tls, "08S01", "issued for another host"},
-      {GetCertificates().Issue("DNS:localhost,IP:127.0.0.1", -1), tls, "08S01", "expired"},
+      {GetCertificates().Issue(Certificates::kLocalHosts, Certificates::kExpired), tls, "08S01", "expired"},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);
