@@ -11,8 +11,7 @@ namespace Kovra::SetupWindow {
 
 namespace {
 
-constexpr int kLinesHeight = 44;
-constexpr int kReportHeight = 180;
+constexpr int kReportLineCount = 10;
 
 struct FreeText {
   void operator()(char* text) const { g_free(text); }
@@ -21,11 +20,20 @@ using OwnedText = std::unique_ptr<char, FreeText>;
 
 GtkTextBuffer* GetBuffer(GtkWidget* lines) { return gtk_text_view_get_buffer(GTK_TEXT_VIEW(lines)); }
 
-GtkWidget* AddScrollBar(GtkWidget* lines) {
-  GtkWidget* const frame = gtk_scrolled_window_new(nullptr, nullptr);
-  gtk_scrolled_window_set_shadow_type(GTK_SCROLLED_WINDOW(frame), GTK_SHADOW_IN);
+// Puts a text view into a frame with room for `lineCount` lines, and with scroll bars if there is more text.
+GtkWidget* AddFrame(GtkWidget* lines, int lineCount) {
+  PangoLayout* const layout = gtk_widget_create_pango_layout(lines, std::string(lineCount - 1, '\n').c_str());
+  int height = 0;
+  pango_layout_get_pixel_size(layout, nullptr, &height);
+  g_object_unref(layout);
+
+  GtkWidget* const widget = gtk_scrolled_window_new(nullptr, nullptr);
+  GtkScrolledWindow* const frame = GTK_SCROLLED_WINDOW(widget);
+  gtk_scrolled_window_set_shadow_type(frame, GTK_SHADOW_IN);
+  gtk_scrolled_window_set_overlay_scrolling(frame, false);  // keeps the scroll bars in sight
+  gtk_widget_set_size_request(widget, -1, height + 2 * kGap);
   gtk_container_add(GTK_CONTAINER(frame), lines);
-  return frame;
+  return widget;
 }
 
 GtkWidget* MakeTextView(bool isReport) {
@@ -37,6 +45,8 @@ GtkWidget* MakeTextView(bool isReport) {
   gtk_text_view_set_cursor_visible(view, !isReport);
   gtk_text_view_set_left_margin(view, kGap);
   gtk_text_view_set_right_margin(view, kGap);
+  gtk_text_view_set_top_margin(view, kGap / 2);
+  gtk_text_view_set_bottom_margin(view, kGap / 2);
   return lines;
 }
 
@@ -128,8 +138,7 @@ Form::Field& Form::CreateField(const Control& control) {
     case Kind::Report: {
       const bool isReport = control.kind == Kind::Report;
       field.widget = MakeTextView(isReport);
-      field.frame = AddScrollBar(field.widget);
-      gtk_widget_set_size_request(field.frame, -1, isReport ? kReportHeight : kLinesHeight);
+      field.frame = AddFrame(field.widget, isReport ? kReportLineCount : control.lineCount);
       break;
     }
     case Kind::Text:
@@ -182,9 +191,18 @@ void Form::ConnectSignals(Field& field) {
       [[fallthrough]];
     case Kind::Text:
     case Kind::Password:
-    case Kind::Choice:
       g_signal_connect(field.widget, "changed", G_CALLBACK(onEdit), &field);
       return;
+    case Kind::Choice: {
+      g_signal_connect(field.widget, "changed", G_CALLBACK(onEdit), &field);
+      const auto onPopup = +[](GtkWidget* list, GParamSpec*, Field* opened) {
+        gboolean isOpen = false;
+        g_object_get(list, "popup-shown", &isOpen, nullptr);
+        if (isOpen) opened->form->Notify(&IWindowHandler::OpenList, *opened);
+      };
+      g_signal_connect(field.widget, "notify::popup-shown", G_CALLBACK(onPopup), &field);
+      return;
+    }
     case Kind::Suggestions: {
       g_signal_connect(field.widget, "changed", G_CALLBACK(onEdit), &field);
       GtkWidget* const button = gtk_button_new_from_icon_name("pan-down-symbolic", GTK_ICON_SIZE_BUTTON);

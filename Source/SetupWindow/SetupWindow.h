@@ -41,6 +41,7 @@ struct Control {
   Kind kind;
   const char* caption = "";  // the initial caption
   int maxLength = 0;         // the maximum number of characters that the user can type; 0 for no limit
+  int lineCount = 3;         // the height of a Lines field
 };
 
 // The tables below list the controls of each window in tab order. The module decides the layout, and the
@@ -128,7 +129,7 @@ inline constexpr Control kMainControls[] = {
     {kSchemaLabel, Kind::Label, "Default Schema:"},
     {kSchema, Kind::Suggestions},
     {kAdvancedPropertiesLabel, Kind::Label, "Advanced Properties:"},
-    {kAdvancedProperties, Kind::Lines},
+    {.id = kAdvancedProperties, .kind = Kind::Lines, .lineCount = 7},
     {kDisableAsync, Kind::Check, "Disable Async"},
     {kLoggingOptions, Kind::Button, "Logging Options..."},
     {kExplorer, Kind::Button, "Halvo Explorer..."},
@@ -253,7 +254,8 @@ class IWindowHandler {
   virtual void Click(IWindow& window, int control) = 0;
   // Is called when the content of a text field or the selection of a Choice changes.
   virtual void Change(IWindow& window, int control) = 0;
-  // Is called before the list of a Suggestions field opens. The list opens only if it then has entries.
+  // Is called before the list of a Suggestions field opens, which it does only if it then has entries, and
+  // when the list of a Choice opens.
   virtual void OpenList(IWindow& window, int control) = 0;
 };
 

@@ -30,7 +30,7 @@ TEST(FieldChecks, AgreeWithRegularExpressions) {
       {"port", "01356x", std::string("(?!0+$)") + kPort, IsPort},
       {"quorum", "a1:,0", std::string("(.+:") + kPort + ",)*.+:(?!0+$)" + kPort, IsQuorum},
       {"cluster", "a/._ ", "((/" + kName + ")+/)?" + kName, IsClusterId},
-      {"properties", "a1=; ^", "((" + kProperty + ";)*" + kProperty + ";?)?", IsAdvancedProperties},
+      {"properties", "a1=; ^", " *(" + kProperty + "; *)*(" + kProperty + ")?", IsAdvancedProperties},
   };
   for (const auto& row : cases) {
     const std::regex pattern(row.pattern, std::regex::optimize);

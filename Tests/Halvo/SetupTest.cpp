@@ -214,7 +214,17 @@ TEST_F(SetupTest, ReadsAdvancedPropertiesInBraces) {
   EXPECT_EQ(settings.queryTimeout, 7);
   EXPECT_EQ(settings.excludedSchemas, "sys");
   EXPECT_EQ(RunScript(configuration, "?AdvancedProperties\n!Ok"),
-            "AdvancedProperties QueryTimeout=7;ExcludedSchemas=sys\nOK");
+            "AdvancedProperties QueryTimeout=7; ExcludedSchemas=sys \nOK");
+}
+
+// The driver reads these properties, but the window wouldn't let the user type them.
+TEST_F(SetupTest, KeepsUnusualAdvancedProperties) {
+  Product product;
+  const std::string properties = "AdvancedProperties=QueryTimeout = 7;;token=abc==; IncludedSchemas=cp\n";
+  DSNConfiguration configuration = MakeExisting(properties + "Host=h\n");
+  EXPECT_EQ(RunScript(configuration, "Host=other\n!Ok"), "OK");
+  configuration.Save();
+  EXPECT_THAT(ReadIni(), HasSubstr(properties + "Host=other\n"));
 }
 
 // The GTK module is not in the folder of this test program.
@@ -276,7 +286,7 @@ TEST_F(SetupTest, PressingOkWithoutEditsPreservesTheSettings) {
 }
 
 TEST_F(SetupTest, TestsTheConnectionAndListsCatalogsAndSchemas) {
-  Product product;
+  Product product({}, "LogLevel=4\nLogPath=" + m_folder.GetPath("") + "\n");
   DSNConfiguration configuration = MakeNew();
   const std::string embedded = "Name=Sales\nHost=embedded\n";
   EXPECT_EQ(RunScript(configuration, embedded + "!Test\n?TestResult\n!Ok"),
@@ -285,7 +295,8 @@ TEST_F(SetupTest, TestsTheConnectionAndListsCatalogsAndSchemas) {
       RunScript(configuration,
                 embedded + "AdvancedProperties=connectStatus=7;connectError=no\n!Test\n?TestResult\n!Ok"),
       StartsWith("TestResult FAILED!  [Kovra][Drill] (40006) The Drill server refused the login"));
-  EXPECT_EQ(RunScript(configuration, embedded + "Catalog=mine\nvCatalog\n?Catalog\nvSchema\n?Schema"),
+  EXPECT_EQ(RunScript(configuration,
+                      embedded + "vAuthenticationType\nCatalog=mine\nvCatalog\n?Catalog\nvSchema\n?Schema"),
             "Catalog mine|DRILL\nSchema |INFORMATION_SCHEMA|cp|sample\nCANCEL");
   EXPECT_THAT(RunScript(configuration,
                         embedded + "AdvancedProperties=IncludedSchemas=cp;failAfterBatches=0\nvSchema"),
@@ -295,6 +306,11 @@ TEST_F(SetupTest, TestsTheConnectionAndListsCatalogsAndSchemas) {
           configuration,
           embedded + "AdvancedProperties=connectStatus=6\nvSchema\nAdvancedProperties=\nvSchema\n?Schema"),
       testing::AllOf(StartsWith("ERROR"), HasSubstr("\nSchema |")));
+  const std::string log = ReadFile(m_folder.GetPath(DriverSupport::DSProductHelper::GetDriverLogFileName()));
+  for (const char* line :
+       {"Initialize authentication dropdown.", "Initialize catalog dropdown. Connection String Generated.",
+        "Initialize schema dropdown. Connection String Generated."})
+    EXPECT_THAT(log, HasSubstr(line));
 }
 
 TEST_F(SetupTest, QuotesValuesInTheExplorerConnectionString) {

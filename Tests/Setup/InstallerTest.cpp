@@ -116,10 +116,11 @@ TEST_F(Installer, ReportsFailuresAndChangesNothing) {
   EXPECT_THAT(Configure(ODBC_REMOVE_DSN, "DSN=a[b]", ""),
               HasSubstr("FALSE 11 Request failed. A data source name"));
   std::filesystem::permissions(m_folder.GetPath("user.ini"), std::filesystem::perms(0444));
-  EXPECT_THAT(Configure(ODBC_ADD_DSN, "", "Name=Sales\n!Ok"),
-              HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
-  EXPECT_THAT(Configure(ODBC_CONFIG_DSN, "DSN=Old", "Host=x\n!Ok"),
-              HasSubstr("FALSE 11 Request failed. odbc.ini can't be written"));
+  // The window stays open with what the user has typed.
+  for (const std::string& record : {Configure(ODBC_ADD_DSN, "", "Name=Sales\nHost=x\n!Ok\n?Host"),
+                                    Configure(ODBC_CONFIG_DSN, "DSN=Old", "Host=x\n!Ok\n?Host")})
+    EXPECT_THAT(record,
+                AllOf(HasSubstr("Request failed. odbc.ini can't be written"), HasSubstr("\nHost x\n")));
   EXPECT_EQ(GetUserFile(), before);
 }
 
@@ -140,7 +141,7 @@ TEST_F(Installer, ChangesNeitherFileWhenOneCannotGrow) {
     for (const std::string& answer :
          {Configure(ODBC_ADD_DSN, "", ("Name=New\n" + std::string(kChanges)).c_str()),
           Configure(ODBC_CONFIG_DSN, "DSN=Old", kChanges)})
-      EXPECT_THAT(answer, AllOf(HasSubstr("FALSE 11"), HasSubstr("/" + fullFile + ": File too large")));
+      EXPECT_THAT(answer, AllOf(StartsWith("ERROR"), HasSubstr("/" + fullFile + ": File too large")));
     EXPECT_EQ(GetUserFile(), dataSources);
     EXPECT_EQ(m_folder.Read(kRegistry), settings);
   }
@@ -183,6 +184,31 @@ TEST_F(Installer, CompletesAConnection) {
               AllOf(HasSubstr("can't be shown, because the test has no desktop."), EndsWith(" IM008")));
   EXPECT_THAT(connect(nullptr, incomplete, SQL_DRIVER_COMPLETE),
               AllOf(HasSubstr("These settings are missing: Host."), EndsWith(" IM008")));
+}
+
+// Returns the output of halvo-setup, which is in this program's folder, and its exit code.
+std::string RunSetupProgram(const std::string& arguments) {
+  const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  FILE* const program = popen(('"' + folder + "/halvo-setup\" " + arguments + " 2>&1").c_str(), "r");
+  std::string output;
+  for (int c; (c = std::fgetc(program)) != EOF;) output += static_cast<char>(c);
+  return output + std::to_string(WEXITSTATUS(pclose(program)));
+}
+
+TEST_F(Installer, SetupProgramPrintsWhatWasSaved) {
+  const auto run = [&](const char* script, const std::string& arguments = "") {
+    return Run(script, [&] { return RunSetupProgram(arguments); });
+  };
+  EXPECT_THAT(run(""), StartsWith("The driver \"Kovra Halvo ODBC Driver\" isn't registered."));
+  m_folder.Write("odbcinst.ini", "[Kovra Halvo ODBC Driver]\nSetup=" SETUP_FOLDER "/libHalvoODBC.so\n");
+  EXPECT_EQ(run("Name=B\n!Ok"), "B\n0");
+  EXPECT_EQ(run("Name=A\n!Ok"), "A\n0");
+  EXPECT_EQ(run("!Cancel", "A"), "0");
+  EXPECT_EQ(run("!Ok", "A"), "A\n0");
+  EXPECT_THAT(run("Name=B\n!Ok\nyes"), EndsWith("replace it?\nB\n0"));
+  std::filesystem::create_directories(m_folder.GetPath(".config/kovra"));
+  m_folder.Write(".config/kovra/registry.ini", "neither a header nor an entry\n");
+  EXPECT_THAT(run("!Ok", "A"), AllOf(HasSubstr("registry.ini' is not valid in line 1"), EndsWith("\n1")));
 }
 
 TEST_F(Installer, NeverSavesOrLogsPasswords) {

@@ -61,6 +61,16 @@ Action Press(const std::string& name) {
   };
 }
 
+// Closes the front window if it has exactly this type.
+Action Close(GType type) {
+  return [=] {
+    GtkWidget* const front = GetFront();
+    const bool isWanted = front && G_OBJECT_TYPE(front) == type;
+    if (isWanted) gtk_window_close(GTK_WINDOW(front));
+    return isWanted;
+  };
+}
+
 Action Choose(const std::string& label) {
   return [=] {
     GtkWidget* const item = Find(GetFront(), [&](GtkWidget* widget) {
@@ -82,6 +92,14 @@ Action Read(const std::string& name, std::string& text) {
     text = content;
     g_free(content);
     return true;
+  };
+}
+
+Action TypeLines(const std::string& name, const char* text) {
+  return [=] {
+    GtkWidget* const lines = FindControl(name);
+    if (lines) gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(lines)), text, -1);
+    return lines != nullptr;
   };
 }
 
@@ -120,23 +138,25 @@ class SimulatedUser {
 class WindowTest : public testing::Test {
  protected:
   WindowTest() {
-    m_folder.Write("odbcinst.ini", "[Halvo]\nDriver=" DRIVER_FOLDER "/libHalvoODBC.so\nSetup=" DRIVER_FOLDER
+    s_folder.Write("odbcinst.ini", "[Halvo]\nDriver=" DRIVER_FOLDER "/libHalvoODBC.so\nSetup=" DRIVER_FOLDER
                                    "/libHalvoODBC.so\n");
-    m_folder.Write("user.ini", "");
-    setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
-    setenv("ODBCINI", m_folder.GetPath("user.ini").c_str(), 1);
+    s_folder.Write("user.ini", "");
+    setenv("ODBCSYSINI", s_folder.GetPath("").c_str(), 1);
+    setenv("ODBCINI", s_folder.GetPath("user.ini").c_str(), 1);
     setenv("GDK_BACKEND", "x11", 1);  // avoids the developer's own Wayland display
   }
 
-  static std::string Add() {
-    if (SQLConfigDataSource(nullptr, ODBC_ADD_DSN, "Halvo", "")) return "added";
+  static std::string Add() { return Configure(ODBC_ADD_DSN, ""); }
+  static std::string Configure(WORD request, const char* attributes) {
+    if (SQLConfigDataSource(nullptr, request, "Halvo", attributes)) return "done";
     DWORD code = 0;
     char text[500] = "";
     SQLInstallerError(1, &code, text, sizeof text, nullptr);
     return text;
   }
 
-  const TemporaryFolder m_folder;
+  // The installer library remembers the path of odbcinst.ini, so all tests share one folder.
+  inline static const TemporaryFolder s_folder{std::filesystem::temp_directory_path()};
 };
 
 TEST_F(WindowTest, AddsADataSourceThatWasTested) {
@@ -158,12 +178,48 @@ TEST_F(WindowTest, AddsADataSourceThatWasTested) {
   const SimulatedUser user({Type(Widget(kName), "Sales"), Type(Widget(kHost), "embedded"),
                             Press(Widget(kTest)), Read(Widget(kTestResult), result), Press(Widget(kOk)),
                             Press(Widget(kSchema) + "List"), Choose("sample"), Press(Widget(kOk))});
-  EXPECT_EQ(Add(), "added");
+  EXPECT_EQ(Add(), "done");
   EXPECT_EQ(user.CountRemainingActions(), 0U);
   EXPECT_THAT(result, HasSubstr("Successfully connected"));
-  EXPECT_THAT(m_folder.Read("user.ini"),
+  EXPECT_THAT(s_folder.Read("user.ini"),
               AllOf(HasSubstr("[Sales]\nDriver=Halvo\n"), HasSubstr("\nHost=embedded\n"),
                     HasSubstr("\nSchema=sample\n")));
+}
+
+TEST_F(WindowTest, SavesNothingWhenAWindowIsClosed) {
+  const std::string before = "[Old]\nDriver=Halvo\nHost=h\n";
+  s_folder.Write("user.ini", before);
+  // The first window to close is the question whether to replace the data source.
+  const SimulatedUser user({Type(Widget(kName), "Old"), Press(Widget(kOk)), Close(GTK_TYPE_MESSAGE_DIALOG),
+                            Type(Widget(kName), "New"), Close(GTK_TYPE_WINDOW)});
+  EXPECT_EQ(Add(), "done");
+  EXPECT_EQ(user.CountRemainingActions(), 0U);
+  EXPECT_EQ(s_folder.Read("user.ini"), before);
+}
+
+TEST_F(WindowTest, ShowsAndKeepsLongValues) {
+  const std::string description(300, 'd');
+  s_folder.Write("user.ini", "[Long]\nDriver=Halvo\nHost=h\nAuthenticationType=Plain\nUID=u\nDescription=" +
+                                 description + "\nAdvancedProperties=QueryTimeout=7; HandshakeTimeout=5\n");
+  std::string shownDescription, properties;
+  bool isPasswordVisible = true;
+  const SimulatedUser user(
+      {Read(Widget(kDescription), shownDescription), Read(Widget(kAdvancedProperties), properties),
+       [&] {
+         GtkWidget* const password = FindControl(Widget(kPassword));
+         isPasswordVisible = gtk_entry_get_visibility(GTK_ENTRY(password));
+         return true;
+       },
+       TypeLines(Widget(kAdvancedProperties), "QueryTimeout=8\n\nHandshakeTimeout=6;\na=b"),
+       Press(Widget(kOk))});
+  EXPECT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=Long\0"), "done");
+  EXPECT_EQ(user.CountRemainingActions(), 0U);
+  EXPECT_EQ(shownDescription, description);
+  EXPECT_EQ(properties, "QueryTimeout=7;\nHandshakeTimeout=5\n");
+  EXPECT_FALSE(isPasswordVisible);
+  EXPECT_THAT(s_folder.Read("user.ini"),
+              AllOf(HasSubstr("\nDescription=" + description + "\n"),
+                    HasSubstr("\nAdvancedProperties=QueryTimeout=8;HandshakeTimeout=6;a=b\n")));
 }
 
 }  // namespace

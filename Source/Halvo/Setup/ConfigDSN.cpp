@@ -3,12 +3,14 @@
 
 #include <odbcinst.h>
 
+#include "DSI/Client/DSIMessageSource.h"
 #include "DSI/Core/IDriver.h"
 #include "DSI/Core/SharedSingletonManager.h"
 #include "Halvo/Setup/DSNConfiguration.h"
 #include "Halvo/Setup/HVDialogUtils.h"
 #include "Halvo/Setup/HVMainDialog.h"
 #include "Halvo/Setup/HVSetupException.h"
+#include "Support/Exceptions/ErrorException.h"
 
 namespace Kovra::Halvo {
 namespace {
@@ -30,15 +32,25 @@ void Log(const char* format, const std::string& name = {}) {
                                               "ConfigDSNInternal", format, name.c_str());
 }
 
-// Shows the main window and saves the settings if the user presses OK. Throws if no window can be shown.
+void PostInstallerError(DWORD code, const std::string& text) {
+  UWORD mode;
+  SQLGetConfigMode(&mode);  // clears the installer's own errors, which are less specific than ours
+  SQLPostInstallerError(code, text.c_str());
+}
+
+// Shows the main window, and saves the settings when the user presses OK. Throws if no window can be shown.
 void EditAndSave(void* parentWindow, DSNConfiguration& configuration) {
   std::string reason;
   const auto desktop = HVDialogUtils::OpenDesktop(parentWindow, reason);
   if (!desktop)
     throw HVSetupException(Code::RequestFailed, "The window can't be shown, because " + reason + ".");
-  if (!HVMainDialog::Show(*desktop, configuration)) return;
-  Log("Saving settings for DSN: %s", configuration.GetDSN().GetAsUtf8());
-  configuration.Save();
+  const auto save = [](const DSNConfiguration& edited) {
+    Log("Saving settings for DSN: %s", edited.GetDSN().GetAsUtf8());
+    edited.Save();
+  };
+  // A canceled request succeeds, so halvo-setup needs this code to recognize it.
+  if (!HVMainDialog::Show(*desktop, configuration, save))
+    PostInstallerError(ODBC_ERROR_USER_CANCELED, "The user canceled the request.");
 }
 
 // Shows a message box, if a display is available.
@@ -92,13 +104,16 @@ BOOL ConfigDSNSafely(void* parentWindow, WORD request, const Character* driver, 
     } catch (...) {
       text = HVDialogUtils::DescribeCurrentError(DSI::GetCurrentDriver()->GetDriverLog(), "ConfigDSN");
     }
-  } catch (const std::exception& error) {
-    text = error.what();
   } catch (...) {
+    // The driver couldn't start, so it has no message source.
+    try {
+      DSI::DSIMessageSource messages;
+      text = Support::DescribeCurrentException(&messages, Support::KovraSettingReader::GetDriverLocale())
+                 .GetAsUtf8();
+    } catch (...) {
+    }
   }
-  UWORD mode;
-  SQLGetConfigMode(&mode);  // clears the installer's own errors, which are less specific than ours
-  SQLPostInstallerError(code, text.c_str());
+  PostInstallerError(code, text);
   return false;
 }
 

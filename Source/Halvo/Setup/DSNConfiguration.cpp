@@ -58,7 +58,9 @@ void StoreDriverWideSettings(const Support::SettingMap& changed) {
     if (!changed.empty()) Support::KovraSettingReader::StoreSettings(changed);
   } catch (const std::system_error& error) {
     throw HVSetupException(Code::SettingsNotWritten,
-                           "The driver-wide settings can't be written (" + std::string(error.what()) + ").");
+                           "\"Disable Async\" and the logging options apply to all data sources and can't be "
+                           "written (" +
+                               std::string(error.what()) + "). Restore them to save the other settings.");
   }
 }
 

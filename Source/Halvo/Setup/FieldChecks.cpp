@@ -13,6 +13,7 @@ using Text = std::u16string_view;
 constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 constexpr bool IsAlphanumeric(char16_t c) { return IsDigit(c) || IsLetter(c); }
 constexpr bool IsOneOf(char16_t c, Text characters) { return characters.find(c) != Text::npos; }
+constexpr Text kWhiteSpace = u" \t\n\v\f\r";
 
 // Returns whether the text starts and ends with a letter or digit, and contains only those and `punctuation`.
 bool IsName(Text text, Text punctuation) {
@@ -26,7 +27,7 @@ bool IsProperty(Text text) {
   const Text key = text.substr(0, equals), value = text.substr(equals + 1);
   return !key.empty() && IsLetter(key.front()) &&
          std::ranges::all_of(key, [](char16_t c) { return IsAlphanumeric(c) || c == u'_'; }) &&
-         !value.empty() && !IsOneOf(value.front(), u" \t\n\v\f\r") &&
+         !value.empty() && !IsOneOf(value.front(), kWhiteSpace) &&
          std::ranges::none_of(value, [](char16_t c) { return IsOneOf(c, u"=^{}"); });
 }
 
@@ -73,12 +74,13 @@ bool IsClusterId(Text text) {
 }
 
 bool IsAdvancedProperties(Text text) {
-  while (!text.empty()) {
+  for (;;) {
+    text.remove_prefix(std::min(text.find_first_not_of(kWhiteSpace), text.size()));
+    if (text.empty()) return true;
     const std::size_t end = text.find(u';');
     if (!IsProperty(text.substr(0, end))) return false;
     text.remove_prefix(end == text.npos ? text.size() : end + 1);
   }
-  return true;
 }
 
 }  // namespace Kovra::Halvo::FieldChecks

@@ -1,6 +1,7 @@
 #include "Halvo/Setup/HVMainDialog.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/HVAuthentication.h"
@@ -56,6 +57,29 @@ std::string GetLabel(int control) {
   return label;
 }
 
+// Returns the text in which the window shows the advanced properties: each is on a line of its own.
+std::string PutOnLines(std::string_view properties) {
+  std::string lines;
+  while (!properties.empty()) {
+    const std::size_t length = std::min(properties.find(';'), properties.size() - 1) + 1;
+    lines.append(Support::StringUtils::Trim(properties.substr(0, length))) += '\n';
+    properties.remove_prefix(length);
+  }
+  return lines;
+}
+
+// Reverses PutOnLines. The semicolon at the end of a line is optional.
+std::string JoinLines(const std::string& text) {
+  std::istringstream lines(text);
+  std::string properties;
+  for (std::string line; std::getline(lines, line);) {
+    const std::string_view property = Support::StringUtils::Trim(line);
+    if (!property.empty() && !properties.empty() && !properties.ends_with(';')) properties += ';';
+    properties += property;
+  }
+  return properties;
+}
+
 bool IsBlank(const IWindow& window, int control) { return GetItemText(window, control).empty(); }
 
 ConnectionType GetConnectionType(const IWindow& window) {
@@ -92,8 +116,8 @@ const char* DescribeSelection(AuthenticationType type) {
 
 }  // namespace
 
-bool HVMainDialog::Show(IDesktop& desktop, DSNConfiguration& configuration) {
-  HVMainDialog dialog(desktop, configuration);
+bool HVMainDialog::Show(IDesktop& desktop, DSNConfiguration& configuration, const Save& save) {
+  HVMainDialog dialog(desktop, configuration, save);
   dialog.LogEntrance("Show");
   return desktop.Run(WindowType::Main, dialog);
 }
@@ -118,7 +142,7 @@ void HVMainDialog::Initialize(IWindow& window) {
   window.SetText(kName, m_configuration.GetDSN().GetAsUtf8());
   for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
   // The stored value may be enclosed in braces, which the field doesn't show.
-  window.SetText(kAdvancedProperties, shown.advancedProperties);
+  window.SetText(kAdvancedProperties, PutOnLines(shown.advancedProperties));
   InitializeAuthenticationCombobox(window);
   window.SetChecked(kUseOnlySspi, shown.useOnlySspi);
   window.SetChecked(kSpnRequired, shown.isSpnRequired);
@@ -160,7 +184,7 @@ void HVMainDialog::Click(IWindow& window, int control) {
       return window.Close(false);
     case kZooKeeper:
     case kDirect:
-      m_hasCatalogs = m_hasSchemas = false;
+      ForgetServerLists();
       return UpdateConnectionTypeControls(window);
     case kTest:
       LogEntrance("DoTestAction");
@@ -184,26 +208,35 @@ void HVMainDialog::Click(IWindow& window, int control) {
 void HVMainDialog::Change(IWindow& window, int control) {
   if (control == kAuthenticationType) CheckEnableAuthenticationControls(window);
   for (const int address : {kHost, kPort, kQuorum, kClusterId, kAdvancedProperties}) {
-    if (control == address) m_hasCatalogs = m_hasSchemas = false;
+    if (control == address) ForgetServerLists();
   }
   CheckEnableButtons(window);
 }
 
 void HVMainDialog::InitializeComboboxes(IWindow& window, int control) {
-  bool& isLoaded = control == kCatalog ? m_hasCatalogs : m_hasSchemas;
-  if (isLoaded) return;
+  if (m_loadedLists.contains(control)) return;
   LogEntrance("InitializeComboboxes");
+  const auto log = [&](const char* message) {
+    Log(Support::LogLevel::Info, "InitializeComboboxes", message);
+  };
   try {
-    DSI::DSIConnSettingRequestMap settings;
-    ReadFields(window).UpdateConnectionSettings(settings);
-    std::vector<std::string> names;
-    HVDialogUtils::Await(m_desktop, [&] {
-      HVSetupConnection connection(settings);
-      names = control == kCatalog ? connection.GetCatalogs() : connection.GetSchemas();
-    });
-    std::ranges::sort(names);
-    window.SetList(control, names);
-    isLoaded = true;
+    if (control == kAuthenticationType) {
+      log("Initialize authentication dropdown.");  // Initialize has already filled this list
+    } else {
+      DSI::DSIConnSettingRequestMap settings;
+      ReadFields(window).UpdateConnectionSettings(settings);
+      const bool isCatalog = control == kCatalog;
+      log(isCatalog ? "Initialize catalog dropdown. Connection String Generated."
+                    : "Initialize schema dropdown. Connection String Generated.");
+      std::vector<std::string> names;
+      HVDialogUtils::Await(m_desktop, [&] {
+        HVSetupConnection connection(settings);
+        names = isCatalog ? connection.GetCatalogs() : connection.GetSchemas();
+      });
+      std::ranges::sort(names);
+      window.SetList(control, names);
+    }
+    m_loadedLists.insert(control);
   } catch (...) {
     HVDialogUtils::ShowErrorMessage(
         m_desktop, HVDialogUtils::DescribeCurrentError(m_configuration.GetLog(), "HVMainDialog"));
@@ -246,10 +279,16 @@ void HVMainDialog::CheckEnableButtons(IWindow& window) const {
   window.SetEnabled(kTest, isComplete);
 }
 
+std::string HVMainDialog::GetValue(const IWindow& window, int control) const {
+  if (control != kAdvancedProperties) return GetItemText(window, control);
+  const std::string text = window.GetText(control), stored = m_configuration.Preview().advancedProperties;
+  return text == PutOnLines(stored) ? stored : JoinLines(text);
+}
+
 std::string HVMainDialog::ValidateFields(const IWindow& window) const {
   LogEntrance("ValidateFields");
   const auto passes = [&](bool (*check)(std::u16string_view), int control) {
-    return check(Support::Utf8ToWString(GetItemText(window, control)).GetView());
+    return check(Support::Utf8ToWString(GetValue(window, control)).GetView());
   };
   if (window.IsChecked(kDirect)) {
     if (!passes(FieldChecks::IsHostName, kHost) || !passes(FieldChecks::IsPort, kPort)) {
@@ -279,15 +318,17 @@ std::string HVMainDialog::ValidateFields(const IWindow& window) const {
     if (IsBlank(window, kKrbServiceHost)) return "Host FQDN cannot be empty for Kerberos authentication.";
     if (IsBlank(window, kKrbServiceName)) return "Service name cannot be empty for Kerberos authentication.";
   }
-  if (!passes(FieldChecks::IsAdvancedProperties, kAdvancedProperties)) {
+  // The driver accepts more than this check does, so a stored value must not prevent other changes.
+  const bool isStored = GetValue(window, kAdvancedProperties) == m_configuration.Preview().advancedProperties;
+  if (!isStored && !passes(FieldChecks::IsAdvancedProperties, kAdvancedProperties)) {
     return "Incorrect Advanced Properties format. \n\nAdvanced properties are semicolon-separated key-value "
            "pairs.\n"
            "Eg. key1=value1;key2=value2";
   }
   if (IsPrompt()) return {};
   for (const Field& field : kFields) {
-    const std::string problem = DSNConfiguration::ValidateValue(
-        field.key, Support::Utf8ToWString(GetItemText(window, field.control)));
+    const std::string problem =
+        DSNConfiguration::ValidateValue(field.key, Support::Utf8ToWString(GetValue(window, field.control)));
     if (!problem.empty()) return "The field \"" + GetLabel(field.control) + "\" " + problem;
   }
   return {};
@@ -298,7 +339,7 @@ DSNConfiguration HVMainDialog::ReadFields(const IWindow& window) const {
   const ConnectionType type = GetConnectionType(window);
   for (const Field& field : kFields) {
     if (field.connectionType == ConnectionType::Unknown || field.connectionType == type)
-      configuration.Set(field.key, GetItemText(window, field.control));
+      configuration.Set(field.key, GetValue(window, field.control));
   }
   configuration.Set(u"ConnectionType", type == ConnectionType::Direct ? "Direct" : "ZooKeeper");
   configuration.Set(u"AuthenticationType", window.GetText(kAuthenticationType));
@@ -331,6 +372,7 @@ void HVMainDialog::DoOkAction(IWindow& window) {
     const std::string question = "A data source named \"" + configuration.GetDSN().GetAsUtf8() +
                                  "\" already exists. Do you want to replace it?";
     if (configuration.IsNameInUse() && !m_desktop.Ask(window.GetText(kTitle), question)) return;
+    if (m_save) m_save(configuration);
     m_configuration = configuration;
     window.Close(true);
   });

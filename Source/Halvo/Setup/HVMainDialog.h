@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <set>
+
 #include "Halvo/Setup/DSNConfiguration.h"
 #include "SetupWindow/SetupWindow.h"
 
@@ -9,15 +12,18 @@ namespace Kovra::Halvo {
 // other windows open from it. An instance exists only during Show, on the calling thread.
 class HVMainDialog : private SetupWindow::IWindowHandler {
  public:
-  // Shows the window and returns true if the user pressed OK. After Cancel, the caller must discard
-  // `configuration`, because the logging and SSL windows may have changed it.
-  static bool Show(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration);
+  using Save = std::function<void(const DSNConfiguration&)>;
+
+  // Shows the window and returns true if the user pressed OK. `save` is called first; if it throws, the
+  // window shows the reason and stays open. After Cancel, the caller must discard `configuration`, because
+  // the logging and SSL windows may have changed it.
+  static bool Show(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration, const Save& save = {});
 
  private:
   using IWindow = SetupWindow::IWindow;
 
-  HVMainDialog(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration)
-      : m_desktop(desktop), m_configuration(configuration) {}
+  HVMainDialog(SetupWindow::IDesktop& desktop, DSNConfiguration& configuration, const Save& save)
+      : m_desktop(desktop), m_configuration(configuration), m_save(save) {}
 
   void Initialize(IWindow& window) override;
   void Click(IWindow& window, int control) override;
@@ -37,22 +43,30 @@ class HVMainDialog : private SetupWindow::IWindowHandler {
   // fails or `body` throws.
   template <class Body>
   void WithValidFields(const IWindow& window, Body&& body);
+  // Returns the value that a text field gives its setting.
+  std::string GetValue(const IWindow& window, int control) const;
   // Returns the message for the first invalid field, or an empty string if all are valid.
   std::string ValidateFields(const IWindow& window) const;
   // Returns a copy of the configuration with the values of the fields applied, except for the data source
   // name.
   DSNConfiguration ReadFields(const IWindow& window) const;
   void DoOkAction(IWindow& window);
-  // Fills the list of catalogs or schemas from the server, unless it is already filled.
+  // Is called when a list opens. It fills the catalogs or schemas from the server, unless they are up to
+  // date.
   void InitializeComboboxes(IWindow& window, int control);
+  void ForgetServerLists() {
+    for (const int list : {SetupWindow::kCatalog, SetupWindow::kSchema}) m_loadedLists.erase(list);
+  }
 
   void Log(Support::LogLevel level, const char* function, const char* message) const;
   void LogEntrance(const char* function) const;
 
   SetupWindow::IDesktop& m_desktop;
   DSNConfiguration& m_configuration;
-  // Whether the lists have been loaded from the server that the fields currently specify.
-  bool m_hasCatalogs = false, m_hasSchemas = false;
+  const Save& m_save;
+  // The controls whose lists are up to date. A change of the server's address removes the catalogs and
+  // schemas.
+  std::set<int> m_loadedLists;
 };
 
 }  // namespace Kovra::Halvo
