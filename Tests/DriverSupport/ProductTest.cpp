@@ -86,7 +86,7 @@ TEST_F(ProductTest, LogTypeEtwIsCaseSensitive) {
 }
 
 TEST_F(ProductTest, LoadsDialogStrings) {
-  EXPECT_EQ(LoadStringResource(StringId::Ok), u"OK");
+  EXPECT_EQ(LoadStringResource(StringId::ErrorTitle), u"DSN Configuration Error");
   try {
     LoadStringResource(StringId{});
     FAIL();
