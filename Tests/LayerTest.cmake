@@ -29,3 +29,6 @@ endforeach()
 # The two backends of the client library are independent of each other.
 forbid_includes(DrillClient/Embedded DrillClient/Server)
 forbid_includes(DrillClient/Server DrillClient/Embedded)
+
+# Every layer may include the SQL scanner, which is independent of them.
+forbid_includes(Sql ${layers})

@@ -126,6 +126,7 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
        "Error 1: Only one statement can run at a time; there is another after the semicolon."},
       {"SELECT {fn IFNULL(NULL, { FN TRIM(' {fn a} ')})}", "{fn a}\n"},
       {"SELECT 1; -- done", "1\n"},
+      {"SELECT 1 // one\r+ '2' // it's two", "3\n"},
       {std::string("DELETE FROM fruit\0 WHERE FALSE", 30),
        "Error 1: The statement contains a NUL character."},
       // Statements in the form that the driver generates.

@@ -11,8 +11,7 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
   };
   const Case cases[] = {
       {"SELECT * FROM DRILL.dfs.tbl", "SELECT * FROM dfs.tbl"},
-      {"SELECT * FROM drill.dfs.tbl,`DRILL`.a.b,\"Drill\".a.b,[DRILL].a.b",
-       "SELECT * FROM dfs.tbl,a.b,a.b,a.b"},
+      {"SELECT * FROM drill.dfs.tbl,`DRILL`.a.b,\"Drill\".a.b", "SELECT * FROM dfs.tbl,a.b,a.b"},
       {"DRILL.`dfs.tmp`.`t b`", "`dfs.tmp`.`t b`"},
       {"(DRILL.a.b<DRILL.a.c)", "(a.b<a.c)"},
       {"DRILL.a.b", "a.b"},
@@ -22,14 +21,21 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
       {"'DRILL.a.b' 'it''s DRILL.a.b' DRILL.a.b", "'DRILL.a.b' 'it''s DRILL.a.b' a.b"},
       {"-- it's\n'see DRILL.a.b now' DRILL.a.b", "-- it's\n'see DRILL.a.b now' a.b"},
       {"/* it's */DRILL.a.b--DRILL.a.b", "/* it's */a.b--DRILL.a.b"},
+      {"// it's\r'see DRILL.a.b now' DRILL.a.b", "// it's\r'see DRILL.a.b now' a.b"},
+      {"E'it\\'s DRILL.a.b now' LIKE'\\'+DRILL.a.b", "E'it\\'s DRILL.a.b now' LIKE'\\'+a.b"},
       {"DRILL.a.b 'DRILL.a.b ", "a.b 'DRILL.a.b "},
       {"`DRILL.a.b ", "`DRILL.a.b "},
-      {"[", "["},
       {"", ""},
+      // Square brackets enclose a subscript, which may contain a string literal.
+      {"t.m['x]'], 'DRILL.a.b', DRILL.a.b", "t.m['x]'], 'DRILL.a.b', a.b"},
+      {"DRILL.a.b[0] DRILL.a[0].b [", "DRILL.a.b[0] DRILL.a[0].b ["},
   };
   const auto isCatalog = [](const Support::kovra_wstring& name) { return name.IsEqual(u"DRILL", false); };
   for (const Case& row : cases)
-    EXPECT_EQ(DSCatalogStripUtil::StripCatalog(row.query, isCatalog).GetAsUtf8(), row.expected) << row.query;
+    EXPECT_EQ(DSCatalogStripUtil::StripCatalog(row.query, "`", isCatalog).GetAsUtf8(), row.expected)
+        << row.query;
+  EXPECT_EQ(DSCatalogStripUtil::StripCatalog("[DRILL].a.b [it's] DRILL.a.b", "[", isCatalog).GetAsUtf8(),
+            "a.b [it's] a.b");
 }
 
 }  // namespace

@@ -190,9 +190,9 @@ TEST(Async, QuotedQuestionMarksDoNotReadBindings) {
   ASSERT_EQ(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 10, 0, &application, 0,
                              reinterpret_cast<SQLLEN*>(8)),
             SQL_SUCCESS);
-  for (const char* sql :
-       {"SELECT 'why?'", "SELECT 'it''s?' AS `a?`", "SELECT 1 AS \"a?\"", "SELECT 1 AS [a?]",
-        "SELECT 1 -- it's?\n, 'why?'", "SELECT /*/ why? */ 1", "SELECT 1 // why?", "SELECT 'why?"}) {
+  for (const char* sql : {"SELECT 'why?'", "SELECT 'it''s?' AS `a?`", "SELECT 1 AS \"a?\"",
+                          "SELECT 1 AS [a?]", "SELECT 1 -- it's?\n, 'why?'", "SELECT /*/ why? */ 1",
+                          "SELECT 1 // why?", "SELECT m['x]'], 'why?'", "SELECT 'why?"}) {
     EXPECT_EQ(application.Execute(sql), SQL_STILL_EXECUTING) << sql;
     Execute(statement, sql);
     application.Close();

@@ -5,84 +5,23 @@
 
 #include "DrillClient/Ascii.h"
 #include "DrillClient/DrillClient.h"
+#include "Sql/Scanner.h"
 
 namespace Drill {
 namespace {
 
 constexpr std::string_view kCatalog = "DRILL";
 
-bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsWordCharacter(char c) {
-  return IsDigit(c) || (ToUpperAscii(c) >= 'A' && ToUpperAscii(c) <= 'Z') || c == '_' || c == '$' ||
-         (c & 0x80) != 0;
-}
+using Token = Kovra::Sql::Token<char>;
+using Kovra::Sql::TokenKind;
 
-// A token of a SQL statement, with its original spelling. White space and comments aren't tokens.
-struct Token {
-  enum Kind { Word, QuotedName, StringLiteral, Other } kind;
-  std::string_view text;
-
-  bool isName() const { return kind == Word || kind == QuotedName; }
-  const char* begin() const { return text.data(); }
-  const char* end() const { return text.data() + text.size(); }
-
-  std::string unquoted() const {
-    if (kind != QuotedName && kind != StringLiteral) return std::string(text);
-    const char quote = text.front() == '[' ? ']' : text.front();
-    std::string result;
-    for (std::size_t i = 1; i < text.size(); ++i) {
-      if (text[i] == quote && (++i >= text.size() || text[i] != quote)) break;
-      result += text[i];
-    }
-    return result;
-  }
-};
-
-std::size_t EndOfQuoted(std::string_view sql, std::size_t at) {
-  const char quote = sql[at] == '[' ? ']' : sql[at];
-  for (++at; at < sql.size(); ++at) {
-    if (sql[at] != quote) continue;
-    if (quote == ']' || at + 1 == sql.size() || sql[at + 1] != quote) return at + 1;
-    ++at;
-  }
-  return sql.size();
-}
-
-// Returns the position after the white space and comments that begin at `at`.
-std::size_t SkipBlank(std::string_view sql, std::size_t at) {
-  while (at < sql.size()) {
-    if (IsSpace(sql[at])) {
-      ++at;
-    } else if (sql.substr(at, 2) == "--") {
-      at = std::min(sql.find('\n', at), sql.size());
-    } else if (sql.substr(at, 2) == "/*") {
-      const std::size_t end = sql.find("*/", at + 2);
-      at = end == sql.npos ? sql.size() : end + 2;
-    } else {
-      break;
-    }
-  }
-  return at;
-}
-
+// Returns the tokens of a statement, except white space and comments. SQLite accepts [name].
 std::vector<Token> Tokenize(std::string_view sql) {
   std::vector<Token> tokens;
-  for (std::size_t at = SkipBlank(sql, 0); at < sql.size(); at = SkipBlank(sql, at)) {
-    const std::size_t begin = at;
-    Token::Kind kind = Token::Other;
-    if (const char c = sql[at]; c == '\'' || c == '"' || c == '`' || c == '[') {
-      kind = c == '\'' ? Token::StringLiteral : Token::QuotedName;
-      at = EndOfQuoted(sql, at);
-    } else if (IsDigit(c)) {
-      while (at < sql.size() && (IsWordCharacter(sql[at]) || sql[at] == '.')) ++at;
-    } else if (IsWordCharacter(c)) {
-      kind = Token::Word;
-      while (at < sql.size() && IsWordCharacter(sql[at])) ++at;
-    } else {
-      ++at;
-    }
-    tokens.push_back({kind, sql.substr(begin, at - begin)});
+  while (!sql.empty()) {
+    const Token token = Kovra::Sql::ReadToken(sql, "[");
+    if (!token.IsBlank()) tokens.push_back(token);
+    sql.remove_prefix(token.text.size());
   }
   return tokens;
 }
@@ -119,8 +58,7 @@ class Reader {
 
   bool atEnd() const { return m_at == m_tokens.size(); }
   std::string_view rest() const {
-    return atEnd() ? ""
-                   : std::string_view(m_tokens[m_at].begin(), m_tokens.back().end() - m_tokens[m_at].begin());
+    return atEnd() ? "" : std::string_view(m_tokens[m_at].text.begin(), m_tokens.back().text.end());
   }
 
   bool take(std::initializer_list<std::string_view> words) {
@@ -147,21 +85,21 @@ class Reader {
   Name takeName() {
     Name name;
     do {
-      if (atEnd() || !m_tokens[m_at].isName()) return {};
-      name.push_back(m_tokens[m_at++].unquoted());
+      if (atEnd() || !m_tokens[m_at].IsName()) return {};
+      name.push_back(m_tokens[m_at++].Unquote());
     } while (take({"."}));
     return name;
   }
 
   std::string takeStringLiteral() {
-    return atEnd() || m_tokens[m_at].kind != Token::StringLiteral ? "" : m_tokens[m_at++].unquoted();
+    return atEnd() || m_tokens[m_at].kind != TokenKind::StringLiteral ? "" : m_tokens[m_at++].Unquote();
   }
 
  private:
   bool matches(std::initializer_list<std::string_view> words, std::size_t at) const {
     return at + words.size() <= m_tokens.size() &&
            std::equal(words.begin(), words.end(), m_tokens.begin() + at, [](auto word, const Token& token) {
-             return token.kind != Token::QuotedName && EqualsIgnoreCase(word, token.text);
+             return token.kind != TokenKind::QuotedName && EqualsIgnoreCase(word, token.text);
            });
   }
 
@@ -197,36 +135,33 @@ std::string RewriteNames(std::string_view sql, const Schemas& schemas) {
   std::string result;
   const char* copied = sql.data();
   for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (!tokens[i].isName()) continue;
+    if (!tokens[i].IsName()) continue;
     const std::size_t first = i;
-    Name name{tokens[i].unquoted()};
+    Name name{tokens[i].Unquote()};
     for (; i + 2 < tokens.size() && tokens[i + 1].text == "."; i += 2)
-      name.push_back(tokens[i + 2].unquoted());
+      name.push_back(tokens[i + 2].Unquote());
     const Prefix prefix = FindPrefix(name, schemas);
     if (prefix.parts < 2) continue;
-    result.append(copied, tokens[first].begin()).append(Quote(prefix.schema, '"'));
-    copied = tokens[first + 2 * (prefix.parts - 1)].end();
+    result.append(copied, tokens[first].text.data()).append(Quote(prefix.schema, '"'));
+    copied = tokens[first + 2 * (prefix.parts - 1)].text.end();
   }
   return result.append(copied, sql.data() + sql.size());
 }
 
-// Drill accepts {fn f(x)}, but SQLite accepts only f(x). The escape syntax is overwritten with spaces, so
-// that the positions of the tokens stay valid.
-std::string RemoveFunctionEscapes(std::string_view sql) {
-  std::string result(sql);
-  const auto erase = [&](const Token& token) {
-    std::ranges::fill_n(&result[token.begin() - sql.data()], std::ssize(token.text), ' ');
-  };
+// Drill accepts {fn f(x)} and // comments, but SQLite doesn't. Comments and the escape syntax are replaced
+// with spaces.
+std::string RemoveEscapesAndComments(std::string_view sql) {
+  std::string result(sql.size(), ' ');
   const std::vector<Token> tokens = Tokenize(sql);
   std::size_t openEscapes = 0;
   for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (tokens[i].text == "{" && i + 1 < tokens.size() && EqualsIgnoreCase(tokens[i + 1].text, "fn")) {
+    if (tokens[i].Is('{') && i + 1 < tokens.size() && EqualsIgnoreCase(tokens[i + 1].text, "fn")) {
       ++openEscapes;
-      erase(tokens[i]);
-      erase(tokens[++i]);
-    } else if (tokens[i].text == "}" && openEscapes > 0) {
+      ++i;
+    } else if (tokens[i].Is('}') && openEscapes > 0) {
       --openEscapes;
-      erase(tokens[i]);
+    } else {
+      std::ranges::copy(tokens[i].text, &result[tokens[i].text.data() - sql.data()]);
     }
   }
   return result;
@@ -315,7 +250,7 @@ std::string Schemas::require(std::string_view text) const {
 }
 
 Translation Translate(std::string_view statement, const Schemas& schemas) {
-  const std::string sql = RemoveFunctionEscapes(statement);
+  const std::string sql = RemoveEscapesAndComments(statement);
   Reader reader(sql);
   if (reader.take({"USE"})) return {Translation::UseSchema, "", RequireSchema(reader.takeName(), schemas)};
   if (reader.take({"ALTER", "SESSION"}) || reader.take({"ALTER", "SYSTEM"}) || reader.take({"SET"}) ||

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string_view>
 
 #include "Support/kovra_wstring.h"
 
@@ -11,6 +12,7 @@ using IsCatalog = std::function<bool(const Support::kovra_wstring& name)>;
 
 // Returns the query with each catalog.schema.table shortened to schema.table, for a server that doesn't
 // accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged.
-Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, const IsCatalog& isCatalog);
+Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, std::string_view identifierQuote,
+                                    const IsCatalog& isCatalog);
 
 }  // namespace Kovra::DriverSupport::DSCatalogStripUtil

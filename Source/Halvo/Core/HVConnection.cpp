@@ -64,7 +64,8 @@ kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_toke
       m_settings.convertToCast ? RewriteFunctionEscapes(sql, m_settings.identifierQuote) : sql;
   if (!m_settings.removeQryCatalog) return text;
   return DriverSupport::DSCatalogStripUtil::StripCatalog(
-      text, [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
+      text, m_settings.identifierQuote,
+      [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
 }
 
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {

@@ -1,18 +1,16 @@
 #include "Halvo/DataEngine/FunctionEscapes.h"
 
 #include <algorithm>
-#include <array>
 #include <vector>
 
-#include "DriverSupport/GeneralUtils/DSSqlText.h"
 #include "Halvo/DataEngine/SqlText.h"
+#include "Sql/Scanner.h"
 #include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
 namespace {
 
 using Support::StringUtils::EqualsIgnoringCase;
-using Support::StringUtils::IsLetter;
 using Support::StringUtils::ToLower;
 using Text = std::u16string_view;
 
@@ -67,37 +65,25 @@ Text GetDrillTypeName(Text name) {
   return row == std::end(kTypeNames) ? name : row->drill;
 }
 
-// Returns the keyword or name that starts at `at`, or an empty string.
+// Returns the keyword or unquoted name that starts at `at`, or an empty string.
 Text GetWord(Text sql, std::size_t at) {
-  const Text rest = sql.substr(at);
-  const auto isInWord = [](char16_t c) { return IsLetter(c) || (c >= u'0' && c <= u'9') || c == u'_'; };
-  return {rest.begin(), std::ranges::find_if_not(rest, isInWord)};
+  if (at >= sql.size()) return {};
+  const auto token = Sql::ReadToken(sql.substr(at), {});
+  return token.kind == Sql::TokenKind::Word ? token.text : Text();
 }
-
-// The characters that can start or end an escape, argument, literal, quoted name or comment. Runs of other
-// characters are copied unchanged.
-constexpr auto kIsSpecial = [] {
-  std::array<bool, 128> isSpecial{};
-  for (const char c : {'{', '}', '(', ')', ',', '\'', '"', '`', '[', '-', '/'}) isSpecial[c] = true;
-  return isSpecial;
-}();
-constexpr bool IsSpecial(char16_t c) { return c < kIsSpecial.size() && kIsSpecial[c]; }
 
 // Rewrites a statement in a single pass. The contents of an escape are written directly to their final
 // position, so the time stays linear however deeply escapes are nested.
 class Rewriter {
  public:
-  Rewriter(Text sql, bool bracketsQuoteNames) : m_sql(sql), m_bracketsQuoteNames(bracketsQuoteNames) {
+  Rewriter(Text sql, std::string_view identifierQuote) : m_sql(sql), m_identifierQuote(identifierQuote) {
     m_result.reserve(sql.size() + sql.size() / 16);
   }
 
   // Rewrites the statement. Returns false if it is malformed and must be left unchanged.
   bool Run() {
-    while (m_at < m_sql.size()) {
-      const char16_t* const begin = m_sql.data() + m_at;
-      Copy(std::find_if(begin, m_sql.data() + m_sql.size(), IsSpecial) - begin);
-      if (m_at < m_sql.size() && !Step()) return false;
-    }
+    while (m_at < m_sql.size())
+      if (!Step()) return false;
     return std::ranges::all_of(m_braces, [](const Brace& brace) { return brace.kind == Brace::Kept; });
   }
 
@@ -117,29 +103,22 @@ class Rewriter {
     m_at += length;
   }
 
-  // Processes the special character at m_at. Returns false if it ends a malformed CONVERT.
+  // Processes the token at m_at. Returns false if it ends a malformed CONVERT.
   bool Step() {
-    using namespace DriverSupport::DSSqlText;
-    const char16_t c = m_sql[m_at];
-    const std::size_t end = std::max(SkipLiteralOrComment(m_sql, m_at),
-                                     c == u'[' && !m_bracketsQuoteNames ? m_at : SkipQuotedName(m_sql, m_at));
-    if (end > m_at) {
-      Copy(end - m_at);
-      m_endOfQuoted = m_result.size();
-      return true;
-    }
-    if (c == u'{') {
+    const auto token = Sql::ReadToken(m_sql.substr(m_at), m_identifierQuote);
+    if (token.Is('{')) {
       Open();
       return true;
     }
     if (!m_braces.empty()) {
-      if (c == u'}') return Close();
+      if (token.Is('}')) return Close();
       Brace& brace = m_braces.back();
-      if (c == u'(') ++brace.depth;
-      if (c == u',' && brace.depth == 1) brace.lastComma = m_result.size();
-      if (c == u')' && --brace.depth == 0) brace.endOfCall = std::min(brace.endOfCall, m_result.size());
+      if (token.Is('(')) ++brace.depth;
+      if (token.Is(',') && brace.depth == 1) brace.lastComma = m_result.size();
+      if (token.Is(')') && --brace.depth == 0) brace.endOfCall = std::min(brace.endOfCall, m_result.size());
     }
-    Copy(1);
+    Copy(token.text.size());
+    if (token.kind == Sql::TokenKind::Comment) m_endOfComment = m_result.size();
     return true;
   }
 
@@ -186,19 +165,19 @@ class Rewriter {
     const std::u16string type = m_result.substr(SkipBlanks(m_result, brace.lastComma + 1));
     const Text name = GetWord(type, 0);
     m_result.resize(brace.lastComma);
-    m_endOfQuoted = 0;
+    m_endOfComment = 0;
     m_result.append(u" AS ").append(GetDrillTypeName(name)).append(type, name.size()).append(u" )");
     return true;
   }
 
   // Removes trailing white space from the result, but keeps the newline that ends a line comment.
-  void TrimResult() { m_result.resize(std::max(m_result.find_last_not_of(kBlanks) + 1, m_endOfQuoted)); }
+  void TrimResult() { m_result.resize(std::max(m_result.find_last_not_of(kBlanks) + 1, m_endOfComment)); }
 
   const Text m_sql;
-  const bool m_bracketsQuoteNames;
+  const std::string_view m_identifierQuote;
   std::size_t m_at = 0;
   std::u16string m_result;
-  std::size_t m_endOfQuoted = 0;  // the position in m_result after the last literal, quoted name or comment
+  std::size_t m_endOfComment = 0;  // the position in m_result after the last comment
   std::vector<Brace> m_braces;
 };
 
@@ -207,7 +186,7 @@ class Rewriter {
 Support::kovra_wstring RewriteFunctionEscapes(const Support::kovra_wstring& sql,
                                               std::string_view identifierQuote) {
   if (std::ranges::search(sql.GetView(), Text(u"select"), {}, ToLower<char16_t>).empty()) return sql;
-  Rewriter rewriter(sql.GetView(), identifierQuote == "[");
+  Rewriter rewriter(sql.GetView(), identifierQuote);
   return rewriter.Run() ? Support::kovra_wstring(rewriter.TakeResult()) : sql;
 }
 

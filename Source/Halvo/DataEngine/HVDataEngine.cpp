@@ -31,7 +31,7 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
     }
     list += name;
   }
-  return hasInterval ? SelectFrom(list, sql) : kovra_wstring();
+  return hasInterval ? SelectFrom(list, sql, quote) : kovra_wstring();
 }
 
 }  // namespace
@@ -43,7 +43,7 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
   // The rewritten query names its columns, so it would lose those that a wildcard finds only during the
   // execution. BatchReader returns as strings the intervals that the server doesn't cast.
   const bool castsIntervals = settings.castIntervalToVarchar && result->GetKind() == StatementKind::Query &&
-                              !HasWildcard(sql.GetView());
+                              !HasWildcard(sql.GetView(), settings.identifierQuote);
   if (purpose == Purpose::Prepare || castsIntervals) Describe(*result, purpose, stop);
   if (castsIntervals && result->GetSelectColumns()) {
     const kovra_wstring rewritten = CastIntervals(sql, *result->GetSelectColumns(), settings.identifierQuote);
@@ -113,7 +113,8 @@ void HVDataEngine::DetermineColumns(HVResultSet& result, const std::stop_token& 
   if (kind == StatementKind::Report) return result.ProbeColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
-  result.ProbeColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
+  const std::string& quote = m_statement.GetSettings().identifierQuote;
+  result.ProbeColumns(SelectFrom(u"*", sql, quote) + u" LIMIT 0", stop);
 }
 
 }  // namespace Kovra::Halvo

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
-#include "DriverSupport/GeneralUtils/DSSqlText.h"
+#include "Sql/Scanner.h"
 #include "Support/StringUtils.h"
 
 namespace Kovra::Halvo {
 namespace {
 
-using DriverSupport::DSSqlText::SkipLiteralOrComment;
-using DriverSupport::DSSqlText::SkipQuotedName;
+using Support::StringUtils::EqualsIgnoringCase;
 using Text = std::u16string_view;
 
 // The first one or two keywords of a kind of statement.
@@ -43,24 +42,16 @@ constexpr Prefix kPrefixes[] = {
     {u"DESC", u"", StatementKind::Report},
 };
 
-constexpr bool IsWhiteSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r'); }
-
 // Returns whether `sql` starts with `word`, ignoring case.
-bool StartsWith(Text sql, Text word) {
-  return Support::StringUtils::EqualsIgnoringCase(sql.substr(0, word.size()), word);
-}
-
-// Returns the position after the literal, quoted name or other character at `at`.
-std::size_t SkipToken(Text sql, std::size_t at) {
-  return std::max({SkipLiteralOrComment(sql, at), SkipQuotedName(sql, at), at + 1});
-}
+bool StartsWith(Text sql, Text word) { return EqualsIgnoringCase(sql.substr(0, word.size()), word); }
 
 // Removes the semicolons at the end of a statement, and any comments after them.
-Text TrimEnd(Text sql) {
+Text TrimEnd(Text sql, std::string_view identifierQuote) {
   std::size_t end = sql.size();
   for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
-    end = sql[at] == u';' ? std::min(end, at) : sql.size();
-    at = SkipToken(sql, at);
+    const auto token = Sql::ReadToken(sql.substr(at), identifierQuote);
+    end = token.Is(';') ? std::min(end, at) : sql.size();
+    at += token.text.size();
   }
   return sql.substr(0, end);
 }
@@ -68,10 +59,10 @@ Text TrimEnd(Text sql) {
 }  // namespace
 
 std::size_t SkipBlanks(Text sql, std::size_t at) {
-  while (at < sql.size() && sql[at] != u'\'') {
-    const std::size_t next = IsWhiteSpace(sql[at]) ? at + 1 : SkipLiteralOrComment(sql, at);
-    if (next == at) break;
-    at = next;
+  while (at < sql.size()) {
+    const auto token = Sql::ReadToken(sql.substr(at), {});
+    if (!token.IsBlank()) break;
+    at += token.text.size();
   }
   return at;
 }
@@ -86,27 +77,23 @@ StatementKind ClassifyStatement(Text sql) {
   return StatementKind::Other;
 }
 
-bool HasWildcard(Text query) {
-  constexpr Text kFrom = u"FROM";
+bool HasWildcard(Text query, std::string_view identifierQuote) {
   query.remove_prefix(SkipBlanks(query, 0));
-  for (std::size_t at = 0; at < query.size();) {
-    const bool isAsterisk = query[at] == u'*';
-    at = SkipBlanks(query, SkipToken(query, at));
-    if (!isAsterisk) continue;
+  bool followsAsterisk = false;
+  for (std::size_t at = 0; at < query.size(); at = SkipBlanks(query, at)) {
+    const auto token = Sql::ReadToken(query.substr(at), identifierQuote);
     // Unlike a multiplication or COUNT(*), a wildcard ends an item of the select list.
-    const Text rest = query.substr(at);
-    if (rest.starts_with(u',')) return true;
-    if (!StartsWith(rest, kFrom) || rest.size() == kFrom.size()) continue;
-    const char16_t next = rest[kFrom.size()];
-    if (!Support::StringUtils::IsLetter(next) && next != u'_') return true;
+    if (followsAsterisk && (token.Is(',') || EqualsIgnoringCase(token.text, u"FROM"))) return true;
+    followsAsterisk = token.Is('*');
+    at += token.text.size();
   }
   return StartsWith(query, u"TABLE");
 }
 
-Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
-                                  const Support::kovra_wstring& query) {
+Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query,
+                                  std::string_view identifierQuote) {
   // The newline keeps a trailing line comment from hiding the closing parenthesis.
-  return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView()) + u"\n) T";
+  return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView(), identifierQuote) + u"\n) T";
 }
 
 Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote) {

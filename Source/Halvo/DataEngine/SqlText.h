@@ -4,7 +4,7 @@
 
 #include "Support/kovra_wstring.h"
 
-// Classifies and builds SQL statements for Drill.
+// Classifies and builds SQL statements for Drill. `identifierQuote` is the server's identifier quote.
 namespace Kovra::Halvo {
 
 // The kinds of statement that differ in how the driver determines their columns.
@@ -26,10 +26,11 @@ std::size_t SkipBlanks(std::u16string_view sql, std::size_t at);
 StatementKind ClassifyStatement(std::u16string_view sql);
 
 // Returns whether a query selects columns without naming them, as in SELECT *, SELECT t.* or TABLE t.
-bool HasWildcard(std::u16string_view query);
+bool HasWildcard(std::u16string_view query, std::string_view identifierQuote);
 
 // Returns "SELECT columns FROM (query) T". Trailing semicolons are removed from `query`.
-Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query);
+Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query,
+                                  std::string_view identifierQuote);
 
 // Encloses a name in the server's identifier quote. The quote "[" is closed by "]".
 Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote);

@@ -11,6 +11,7 @@
 #include "ODBC/CatalogFunctions/CatalogCalls.h"
 #include "ODBC/CatalogFunctions/CatalogFunctionText.h"
 #include "ODBC/Driver/HandleMap.h"
+#include "Sql/Scanner.h"
 #include "Support/PlatformAbstraction/StepHook.h"
 #include "Support/TypedDataWrapper/TypeFactoryProvider.h"
 
@@ -35,27 +36,17 @@ bool IsCursorAttribute(SQLINTEGER attribute) {
   }
 }
 
-// Counts the question marks outside of literals, quoted identifiers and comments. Only the data source knows
-// its syntax, so every common form of quoting is skipped. A count that is too low is harmless, whereas one
-// that is too high would make the caller read a stale binding.
-std::uint16_t CountParameterMarkers(std::u16string_view sql) {
-  struct Delimiters {
-    std::u16string_view begin, end;
-  };
-  constexpr Delimiters kSkipped[] = {{u"'", u"'"},   {u"\"", u"\""}, {u"`", u"`"},  {u"[", u"]"},
-                                     {u"--", u"\n"}, {u"//", u"\n"}, {u"/*", u"*/"}};
+// Counts the question marks outside of literals, quoted identifiers and comments. Those in square brackets
+// are left out too, because a data source may accept [name] without reporting it. A count that is too low is
+// harmless, whereas one that is too high would make the caller read a stale binding.
+std::uint16_t CountParameterMarkers(std::u16string_view sql, std::string_view identifierQuote) {
   std::uint16_t count = 0;
+  int openBrackets = 0;
   while (!sql.empty() && count < SHRT_MAX) {
-    const auto skipped =
-        std::ranges::find_if(kSkipped, [&](const auto& form) { return sql.starts_with(form.begin); });
-    if (skipped == std::end(kSkipped)) {
-      count += sql.front() == u'?';
-      sql.remove_prefix(1);
-      continue;
-    }
-    const std::size_t end = sql.find(skipped->end, skipped->begin.size());
-    if (end == std::u16string_view::npos) break;
-    sql.remove_prefix(end + skipped->end.size());
+    const auto token = Sql::ReadToken(sql, identifierQuote);
+    openBrackets += token.Is('[') - token.Is(']');
+    count += openBrackets == 0 && token.Is('?');
+    sql.remove_prefix(token.text.size());
   }
   return count;
 }
@@ -190,7 +181,8 @@ void Statement::CheckExecutable(const StatementFunction& function) {
 // query's parameter markers are read.
 bool Statement::WillNeedData(const kovra_wstring& text) {
   const std::lock_guard lock(m_statementLock);
-  return ParameterTransfer::WillPushValues(*m_apd, CountParameterMarkers(text.GetView()));
+  const kovra_wstring quote = m_connection->GetDSIConnection().Get(DSI::DSI_CONN_IDENTIFIER_QUOTE_CHAR);
+  return ParameterTransfer::WillPushValues(*m_apd, CountParameterMarkers(text.GetView(), quote.GetAsUtf8()));
 }
 
 bool Statement::WillNeedData() {
