@@ -66,7 +66,7 @@ void Drop(Application& application, const std::string& table) {
 
 // The driver reads the catalog on one of two paths: with metadata requests, or with queries on
 // INFORMATION_SCHEMA.
-constexpr const char* kPaths[] = {"GetMetadataWithQueries=0", "GetMetadataWithQueries=1"};
+constexpr const char* kPaths[] = {"GetMetadataWithQueries=0", "GetMetadataWithQueries=1;CastAnyToVarchar=1"};
 
 std::string GetConnectionString(const std::string& advancedProperties) {
   return "DSN=Drill Sample;AdvancedProperties={" + advancedProperties + "}";

@@ -51,7 +51,7 @@ struct HVConnectionSettings {
   // The value of AdvancedProperties. The members below are parsed from it.
   std::string advancedProperties;
   std::string includedSchemas, excludedSchemas;
-  std::string castAnyToVarchar = "true";
+  bool castAnyToVarchar = true;
   std::int32_t handshakeTimeout = 5, queryTimeout = 180;  // seconds
   std::string timestampTzDisplayTimezone = "local";       // or "utc"
   std::int32_t numberOfPrefetchBuffers = 5;

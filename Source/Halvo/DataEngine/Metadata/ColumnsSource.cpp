@@ -11,7 +11,6 @@
 #include "Halvo/DataEngine/Metadata/RecordMetadataSource.h"
 #include "Halvo/DataEngine/ResultColumns.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
-#include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
 
@@ -191,15 +190,15 @@ std::unique_ptr<DSIMetadataSource> CreateColumnsSource(HVStatement& statement,
   // If the columns come from INFORMATION_SCHEMA, CastAnyToVarchar decides whether ANY and MAP are listed as
   // strings or as unknown types.
   const bool isQueried = !statement.GetClient().HasServerMetadataSupport();
-  const bool isCast = Support::StringUtils::EqualsIgnoringCase(settings.castAnyToVarchar, "true");
   for (std::size_t i = 0; i < columns->records.GetSize(); ++i) {
     const ColumnMetadata& record = columns->records[i];
     if (!record.dataType) ThrowMissing("type");
     if (!record.ordinalPosition) ThrowMissing("position");
     std::string_view typeName = GetTypeName(record);
     const bool isAny = isQueried && (typeName == "ANY" || typeName == "MAP");
-    if (isAny && isCast) typeName = "CHARACTER VARYING";
-    const std::int16_t code = isAny && !isCast ? SQL_UNKNOWN_TYPE : MapStringToSQLType(typeName);
+    if (isAny && settings.castAnyToVarchar) typeName = "CHARACTER VARYING";
+    const std::int16_t code =
+        isAny && !settings.castAnyToVarchar ? SQL_UNKNOWN_TYPE : MapStringToSQLType(typeName);
     columns->list.push_back(
         {&record, typeName, Support::FindSqlType(code), &settings, ansiEncoding, request.isOdbc3});
   }
