@@ -41,7 +41,7 @@ const TestTable kTables[] = {
     {"a_b", "id INTEGER NOT NULL, `a_b` CHARACTER VARYING(20), axb DECIMAL TEXT(9,2)",
      "1 id, CAST(x AS VARCHAR(20)) a_b, CAST(x AS DECIMAL(9,2)) axb"},
     {"axb", "`it's` DATE, `50%` `INTERVAL YEAR TO MONTH`, `a\\b` BINARY VARYING(5)",
-     "CAST(x AS DATE) `it's`, CAST(x AS INTERVAL MONTH(9)) `50%`, CAST(x AS VARBINARY(5)) `a\\b`"},
+     "CAST(x AS DATE) `it's`, CAST(x AS INTERVAL MONTH) `50%`, CAST(x AS VARBINARY(5)) `a\\b`"},
     {"a\\b", "`Größe` DOUBLE, ` two words ` TIMESTAMP, `世🌍` BIGINT",
      "CAST(x AS DOUBLE) `Größe`, CAST(x AS TIMESTAMP) ` two words `, CAST(x AS BIGINT) `世🌍`"},
     {"it's", "anything", "x anything"},
@@ -300,7 +300,7 @@ TEST_F(SampleData, AbsurdColumnSizesDontOverflow) {
   for (const char* path : kPaths) {
     Application application(GetConnectionString(path));
     const std::vector<Row> rows = GetRows(application, {Call::Columns, nullptr, nullptr, "absurd", nullptr});
-    EXPECT_EQ(JoinColumn(rows, 6), "2147483647, 65536, NULL, 18") << path;
+    EXPECT_EQ(JoinColumn(rows, 6), "2147483647, 65536, NULL, 25") << path;
     EXPECT_EQ(JoinColumn(rows, 7), "2147483644, 262144, NULL, 34") << path;
     EXPECT_EQ(JoinColumn(rows, 8), "NULL, NULL, 10, 6") << path;
   }
@@ -337,7 +337,7 @@ TEST(CatalogColumns, MatchTheColumnsOfAResult) {
     std::string selectList = "CAST(x AS BOOLEAN)";
     for (const char* type :
          {"INTEGER", "BIGINT", "FLOAT", "DOUBLE", "DECIMAL(20,3)", "VARCHAR(7)", "VARBINARY(65536)", "DATE",
-          "TIME", "TIMESTAMP", "INTERVAL YEAR(9)", "INTERVAL DAY(9) TO HOUR"})
+          "TIME", "TIMESTAMP", "INTERVAL YEAR", "INTERVAL DAY(3) TO HOUR"})
       selectList += std::string(", CAST(x AS ") + type + ')';
     Create(result, {"types", "", selectList});
   }

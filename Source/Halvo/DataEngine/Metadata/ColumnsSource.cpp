@@ -65,10 +65,9 @@ Number GetColumnSize(const TableColumn& column) {
   if (column.Is(kText | Binary)) return GetLength(column);
   if (column.Is(Exact)) return GetDecimalPrecision(column);
   if (column.Is(Time)) return type->code == SQL_TYPE_TIME ? kTimeSize : kTimestampSize;
-  // The size in the type table assumes the default leading precision, so adjust it to the column's.
-  if (column.Is(Interval))
-    return type->columnSize - type->length +
-           KeepInRange(column.record->intervalPrecision, 1, kMaxLeadingPrecision).value_or(type->length);
+  // The size in the type table assumes the default leading precision. Drill's values may have more digits,
+  // even if the column declares fewer.
+  if (column.Is(Interval)) return type->columnSize - type->length + kMaxLeadingPrecision;
   // Drill reports the sizes of integer and floating-point types in bits. ODBC defines them in decimal digits.
   return type->columnSize;
 }
