@@ -1,89 +1,94 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "Support/Exceptions/DiagState.h"
 
 namespace Kovra::Support {
 
-// The errors of the support library. Each value is an index into kSupportErrors.
+// The errors of the support library. Each row gives the SupportErrorId enumerator, the SQLSTATE and the
+// message key. The messages are in ODBCMessages.xml.
+#define KOVRA_SUPPORT_ERRORS(ROW)                                                                        \
+  ROW(QK_ERR_STR_RIGHT_TRUNC, DIAG_01004, "StrRightTrunc")                                               \
+  ROW(QK_ERR_FRACTIONAL_TRUNC, DIAG_01S07, "FractionalTrunc")                                            \
+  ROW(QK_ERR_RESTRICTED_DATA_TYPE_ATTR_VIOLATION, DIAG_07006, "RestrictedDataTypeAttrViolation")         \
+  ROW(QK_ERR_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, DIAG_07006, "InvalidMultiFieldIntervalConversion") \
+  ROW(QK_ERR_STR_RIGHT_TRUNC_ERR, DIAG_22001, "StrRightTruncErr")                                        \
+  ROW(QK_ERR_NUMERIC_VAL_OUT_OF_RANGE, DIAG_22003, "NumericValOutOfRange")                               \
+  ROW(QK_ERR_INVALID_DATETIME_FORMAT, DIAG_22007, "InvalidDatetimeFormat")                               \
+  ROW(QK_ERR_INVALID_DATE_FORMAT, DIAG_22007, "InvalidDateFormat")                                       \
+  ROW(QK_ERR_INVALID_TIME_FORMAT, DIAG_22007, "InvalidTimeFormat")                                       \
+  ROW(QK_ERR_INVALID_TIMESTAMP_FORMAT, DIAG_22007, "InvalidTimestampFormat")                             \
+  ROW(QK_ERR_INVALID_DATETIME_VALUE, DIAG_22007, "InvalidDatetimeValue")                                 \
+  ROW(QK_ERR_INVALID_DATE_VALUE, DIAG_22007, "InvalidDateValue")                                         \
+  ROW(QK_ERR_INVALID_TIME_VALUE, DIAG_22007, "InvalidTimeValue")                                         \
+  ROW(QK_ERR_INVALID_TIMESTAMP_VALUE, DIAG_22007, "InvalidTimestampValue")                               \
+  ROW(QK_ERR_INVALID_YEARMONTH_INTERVAL_VALUE, DIAG_22007, "InvalidYearMonthIntervalValue")              \
+  ROW(QK_ERR_INVALID_DAY_HOUR_INTERVAL_VALUE, DIAG_22007, "InvalidDayHourIntervalValue")                 \
+  ROW(QK_ERR_INVALID_DAY_MINUTE_INTERVAL_VALUE, DIAG_22007, "InvalidDayMinuteIntervalValue")             \
+  ROW(QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, DIAG_22007, "InvalidDaySecondIntervalValue")              \
+  ROW(QK_ERR_INVALID_HOUR_MINUTE_INTERVAL_VALUE, DIAG_22007, "InvalidHourMinuteIntervalValue")           \
+  ROW(QK_ERR_INVALID_HOUR_SECOND_INTERVAL_VALUE, DIAG_22007, "InvalidHourSecondIntervalValue")           \
+  ROW(QK_ERR_INVALID_MINUTE_SECOND_INTERVAL_VALUE, DIAG_22007, "InvalidMinuteSecondIntervalValue")       \
+  ROW(QK_ERR_INVALID_SECOND_INTERVAL_VALUE, DIAG_22007, "InvalidSecondIntervalValue")                    \
+  ROW(QK_ERR_INVALID_SINGLE_FIELD_INTERVAL_VALUE, DIAG_22007, "InvalidSingleFieldIntervalValue")         \
+  ROW(QK_ERR_INTERVAL_ARITH_OVERFLOW, DIAG_22008, "IntervalArithOverflow")                               \
+  ROW(QK_ERR_DATETIME_FIELD_OVERFLOW, DIAG_22008, "DatetimeFieldOverflow")                               \
+  ROW(QK_ERR_INTERVAL_FIELD_OVERFLOW, DIAG_22015, "IntervalFieldOverflow")                               \
+  ROW(QK_ERR_LEADING_PRECISION_EXCEEDED, DIAG_22015, "LeadingPrecisionExceeded")                         \
+  ROW(QK_ERR_FRACTIONAL_PRECISION_EXCEEDED, DIAG_22015, "FractionalPrecisionExceeded")                   \
+  ROW(QK_ERR_INVALID_CHAR_VAL_FOR_CAST, DIAG_22018, "InvalidCharValForCast")                             \
+  ROW(QK_ERR_INVALID_GUID_VALUE, DIAG_22018, "InvalidGuidValue")                                         \
+  ROW(QK_ERR_CONV_INVALID_DATA, DIAG_GENERAL_ERROR, "ConvInvalidData")                                   \
+  ROW(QK_ERR_CONV_LOGIC_ERROR, DIAG_GENERAL_ERROR, "ConvLogicError")                                     \
+  ROW(QK_ERR_INVALID_ARG, DIAG_GENERAL_ERROR, "InvalidArgument")                                         \
+  ROW(QK_ERR_INVALID_ARG_PARAM, DIAG_GENERAL_ERROR, "InvalidArgumentParam")                              \
+  ROW(QK_ERR_INVALID_OPR, DIAG_GENERAL_ERROR, "InvalidOperation")                                        \
+  ROW(QK_ERR_DATA_CONV_ALGORITHM, DIAG_GENERAL_ERROR, "DataConvAlgorithmError")                          \
+  ROW(QK_ERR_DATA_CONV_NOT_SUPPORTED, DIAG_GENERAL_ERROR, "DataConvNotSupported")                        \
+  ROW(QK_ERR_DATA_CONV_ALG_NOT_SUPPORTED, DIAG_GENERAL_ERROR, "DataConvAlgorithmNotSupported")           \
+  ROW(QK_ERR_SEMAPHORE_MAX_VALUE, DIAG_GENERAL_ERROR, "ErrSemaphoreMaxValue")                            \
+  ROW(QK_ERR_SEM_INIT, DIAG_GENERAL_ERROR, "ErrSemaphoreInit")                                           \
+  ROW(QK_ERR_TDW_C_TYPE_NOT_FOUND, DIAG_GENERAL_ERROR, "TDWTypeNotFoundForCType")                        \
+  ROW(QK_ERR_TDW_NUMERIC_ARITHMETIC, DIAG_GENERAL_ERROR, "TDWNumericArithmeticError")                    \
+  ROW(QK_ERR_TDW_NUMERIC_OPERATION_ON_INVALID, DIAG_GENERAL_ERROR, "TDWNumericOperationOnInvalid")       \
+  ROW(QK_ERR_TDW_NUMERIC_STRING, DIAG_GENERAL_ERROR, "TDWNumericStringError")                            \
+  ROW(QK_ERR_TDW_NUMERIC_VALUE_ERROR, DIAG_GENERAL_ERROR, "TDWNumericValueError")                        \
+  ROW(QK_ERR_TDW_NUMERIC_RANGE, DIAG_GENERAL_ERROR, "TDWNumericOutOfRangeError")                         \
+  ROW(QK_ERR_TDW_SQL_TYPE_NOT_FOUND, DIAG_GENERAL_ERROR, "TDWTypeNotFoundForSqlType")                    \
+  ROW(QK_ERR_UNEXPECTED_BUFFER_END, DIAG_GENERAL_ERROR, "UnexpectedBufferEnd")                           \
+  ROW(QK_ERR_DETECTED_BUFFER_DESCRIPTOR_LOOP, DIAG_GENERAL_ERROR, "DetectedBufferDescriptorLoop")        \
+  ROW(QK_ERR_CANNOT_GENERATE_HANDLE, DIAG_GENERAL_ERROR, "CannotGenerateHandle")                         \
+  ROW(QK_ERR_WARNING_LISTENER_NOT_VALID, DIAG_GENERAL_ERROR, "WarningListenerNotValid")                  \
+  ROW(QK_ERR_PREC_LESS_THAN_ZERO, DIAG_GENERAL_ERROR, "PrecLessThanZero")                                \
+  ROW(QK_ERR_PREC_EXCEEDED, DIAG_GENERAL_ERROR, "MaxPrecisionExceeded")                                  \
+  ROW(QK_ERR_SCALE_LESS_THAN_ZERO, DIAG_GENERAL_ERROR, "ScaleLessThanZero")                              \
+  ROW(QK_ERR_HANDLE_INSERTION_FAILED, DIAG_GENERAL_ERROR, "HandleInsertionFailed")                       \
+  ROW(QK_ERR_INVALID_SQL_TDW_TYPE, DIAG_GENERAL_ERROR, "SQLTDWTypeNotSupported")                         \
+  ROW(QK_ERR_INVALID_SQL_TYPE, DIAG_GENERAL_ERROR, "SQLTypeNotSupported")                                \
+  ROW(QK_ERR_INVALID_PARAM_SQL_DATA_TYPE, DIAG_INVALID_SQL_DATA_TYPE, "InvalidParamSqlDataType")         \
+  ROW(QK_ERR_OUT_OF_MEMORY, DIAG_HY013, "OutOfMemoryError")                                              \
+  ROW(QK_ERR_OUT_OF_MEM_TO_SERIALIZE, DIAG_HY013, "OutOfMemToSerialize")                                 \
+  ROW(QK_ERR_IS_AUTH_FAILED, DIAG_GENERAL_ERROR, "IntegratedSecurityAuthFailed")                         \
+  ROW(QK_ERR_IS_ACQUIRE_CRED_FAILED, DIAG_GENERAL_ERROR, "FailedToAcquireCredentials")                   \
+  ROW(QK_ERR_GSSAPI_LOAD_FAILED, DIAG_GENERAL_ERROR, "GSSAPILoadFailed")                                 \
+  ROW(QK_ERR_IS_IMPERSONATION_FAILED, DIAG_GENERAL_ERROR, "ThreadImpersonationFailed")                   \
+  ROW(QK_ERR_FAILED_GET_USERNAME, DIAG_GENERAL_ERROR, "FailedToGetUsername")                             \
+  ROW(QK_ERR_SECURITY_CONTEXT_IN_PROGRESS, DIAG_GENERAL_ERROR, "SecurityContextInProgress")              \
+  ROW(QK_ERR_NO_SECURITY_API, DIAG_GENERAL_ERROR, "NoSecurityAPI")                                       \
+  ROW(QK_ERR_INVALID_NUMERIC, DIAG_GENERAL_ERROR, "InvalidNumeric")                                      \
+  ROW(QK_ERR_LIB_LOAD_ERR, DIAG_GENERAL_ERROR, "LibLoadErr")                                             \
+  ROW(QK_ERR_LIB_FUNCT_LOAD_ERR, DIAG_GENERAL_ERROR, "LibFunctLoadErr")                                  \
+  ROW(QK_ERR_SWAP_FILE_ENCRYPT_ERR, DIAG_GENERAL_ERROR, "SwapFileEncryptErr")                            \
+  ROW(QK_ERR_SWAP_LIMIT_ERR, DIAG_GENERAL_ERROR, "SwapLimitErr")                                         \
+  ROW(QK_ERR_SWAP_WRITE_ERROR, DIAG_GENERAL_ERROR, "SwapWriteError")                                     \
+  ROW(QK_ERR_INVALID_CONN_STR, DIAG_GENERAL_ERROR, "InvalidConnStr")                                     \
+  ROW(QK_ERR_CHECK_VALIDITY_FAILED, DIAG_GENERAL_ERROR, "CheckValidityFailed")
+
 enum SupportErrorId : std::int32_t {
-  QK_ERR_STR_RIGHT_TRUNC = 0,
-  QK_ERR_FRACTIONAL_TRUNC = 1,
-  QK_ERR_RESTRICTED_DATA_TYPE_ATTR_VIOLATION = 2,
-  QK_ERR_INVALID_MULTI_FIELD_INTERVAL_CONVERSION = 3,
-  QK_ERR_STR_RIGHT_TRUNC_ERR = 4,
-  QK_ERR_NUMERIC_VAL_OUT_OF_RANGE = 5,
-  QK_ERR_INVALID_DATETIME_FORMAT = 6,
-  QK_ERR_INVALID_DATE_FORMAT = 7,
-  QK_ERR_INVALID_TIME_FORMAT = 8,
-  QK_ERR_INVALID_TIMESTAMP_FORMAT = 9,
-  QK_ERR_INVALID_DATETIME_VALUE = 10,
-  QK_ERR_INVALID_DATE_VALUE = 11,
-  QK_ERR_INVALID_TIME_VALUE = 12,
-  QK_ERR_INVALID_TIMESTAMP_VALUE = 13,
-  QK_ERR_INVALID_YEARMONTH_INTERVAL_VALUE = 14,
-  QK_ERR_INVALID_DAY_HOUR_INTERVAL_VALUE = 15,
-  QK_ERR_INVALID_DAY_MINUTE_INTERVAL_VALUE = 16,
-  QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE = 17,
-  QK_ERR_INVALID_HOUR_MINUTE_INTERVAL_VALUE = 18,
-  QK_ERR_INVALID_HOUR_SECOND_INTERVAL_VALUE = 19,
-  QK_ERR_INVALID_MINUTE_SECOND_INTERVAL_VALUE = 20,
-  QK_ERR_INVALID_SECOND_INTERVAL_VALUE = 21,
-  QK_ERR_INVALID_SINGLE_FIELD_INTERVAL_VALUE = 22,
-  QK_ERR_INTERVAL_ARITH_OVERFLOW = 23,
-  QK_ERR_DATETIME_FIELD_OVERFLOW = 24,
-  QK_ERR_INTERVAL_FIELD_OVERFLOW = 25,
-  QK_ERR_LEADING_PRECISION_EXCEEDED = 26,
-  QK_ERR_FRACTIONAL_PRECISION_EXCEEDED = 27,
-  QK_ERR_INVALID_CHAR_VAL_FOR_CAST = 28,
-  QK_ERR_INVALID_GUID_VALUE = 29,
-  QK_ERR_CONV_INVALID_DATA = 30,
-  QK_ERR_CONV_LOGIC_ERROR = 31,
-  QK_ERR_INVALID_ARG = 32,
-  QK_ERR_INVALID_ARG_PARAM = 33,
-  QK_ERR_INVALID_OPR = 34,
-  QK_ERR_DATA_CONV_ALGORITHM = 35,
-  QK_ERR_DATA_CONV_NOT_SUPPORTED = 36,
-  QK_ERR_DATA_CONV_ALG_NOT_SUPPORTED = 37,
-  QK_ERR_SEMAPHORE_MAX_VALUE = 38,
-  QK_ERR_SEM_INIT = 39,
-  QK_ERR_TDW_C_TYPE_NOT_FOUND = 40,
-  QK_ERR_TDW_NUMERIC_ARITHMETIC = 41,
-  QK_ERR_TDW_NUMERIC_OPERATION_ON_INVALID = 42,
-  QK_ERR_TDW_NUMERIC_STRING = 43,
-  QK_ERR_TDW_NUMERIC_VALUE_ERROR = 44,
-  QK_ERR_TDW_NUMERIC_RANGE = 45,
-  QK_ERR_TDW_SQL_TYPE_NOT_FOUND = 46,
-  QK_ERR_UNEXPECTED_BUFFER_END = 47,
-  QK_ERR_DETECTED_BUFFER_DESCRIPTOR_LOOP = 48,
-  QK_ERR_CANNOT_GENERATE_HANDLE = 49,
-  QK_ERR_WARNING_LISTENER_NOT_VALID = 50,
-  QK_ERR_PREC_LESS_THAN_ZERO = 51,
-  QK_ERR_PREC_EXCEEDED = 52,
-  QK_ERR_SCALE_LESS_THAN_ZERO = 53,
-  QK_ERR_HANDLE_INSERTION_FAILED = 54,
-  QK_ERR_INVALID_SQL_TDW_TYPE = 55,
-  QK_ERR_INVALID_SQL_TYPE = 56,
-  QK_ERR_INVALID_PARAM_SQL_DATA_TYPE = 57,
-  QK_ERR_OUT_OF_MEMORY = 58,
-  QK_ERR_OUT_OF_MEM_TO_SERIALIZE = 59,
-  QK_ERR_IS_AUTH_FAILED = 60,
-  QK_ERR_IS_ACQUIRE_CRED_FAILED = 61,
-  QK_ERR_GSSAPI_LOAD_FAILED = 62,
-  QK_ERR_IS_IMPERSONATION_FAILED = 63,
-  QK_ERR_FAILED_GET_USERNAME = 64,
-  QK_ERR_SECURITY_CONTEXT_IN_PROGRESS = 65,
-  QK_ERR_NO_SECURITY_API = 66,
-  QK_ERR_INVALID_NUMERIC = 67,
-  QK_ERR_LIB_LOAD_ERR = 68,
-  QK_ERR_LIB_FUNCT_LOAD_ERR = 69,
-  QK_ERR_SWAP_FILE_ENCRYPT_ERR = 70,
-  QK_ERR_SWAP_LIMIT_ERR = 71,
-  QK_ERR_SWAP_WRITE_ERROR = 72,
-  QK_ERR_INVALID_CONN_STR = 73,
-  QK_ERR_CHECK_VALIDITY_FAILED = 74,
+#define KOVRA_ENUMERATOR(name, state, key) name,
+  KOVRA_SUPPORT_ERRORS(KOVRA_ENUMERATOR)
+#undef KOVRA_ENUMERATOR
 };
 
 // The SQLSTATE and the message key of an error of the support library.
@@ -95,85 +100,11 @@ struct SupportError {
   constexpr SupportError(SupportErrorId id);
 };
 
-// The rows must be in the order of SupportErrorId. Their messages are in ODBCMessages.xml.
 inline constexpr SupportError kSupportErrors[] = {
-    {DIAG_01004, "StrRightTrunc"},
-    {DIAG_01S07, "FractionalTrunc"},
-    {DIAG_07006, "RestrictedDataTypeAttrViolation"},
-    {DIAG_07006, "InvalidMultiFieldIntervalConversion"},
-    {DIAG_22001, "StrRightTruncErr"},
-    {DIAG_22003, "NumericValOutOfRange"},
-    {DIAG_22007, "InvalidDatetimeFormat"},
-    {DIAG_22007, "InvalidDateFormat"},
-    {DIAG_22007, "InvalidTimeFormat"},
-    {DIAG_22007, "InvalidTimestampFormat"},
-    {DIAG_22007, "InvalidDatetimeValue"},
-    {DIAG_22007, "InvalidDateValue"},
-    {DIAG_22007, "InvalidTimeValue"},
-    {DIAG_22007, "InvalidTimestampValue"},
-    {DIAG_22007, "InvalidYearMonthIntervalValue"},
-    {DIAG_22007, "InvalidDayHourIntervalValue"},
-    {DIAG_22007, "InvalidDayMinuteIntervalValue"},
-    {DIAG_22007, "InvalidDaySecondIntervalValue"},
-    {DIAG_22007, "InvalidHourMinuteIntervalValue"},
-    {DIAG_22007, "InvalidHourSecondIntervalValue"},
-    {DIAG_22007, "InvalidMinuteSecondIntervalValue"},
-    {DIAG_22007, "InvalidSecondIntervalValue"},
-    {DIAG_22007, "InvalidSingleFieldIntervalValue"},
-    {DIAG_22008, "IntervalArithOverflow"},
-    {DIAG_22008, "DatetimeFieldOverflow"},
-    {DIAG_22015, "IntervalFieldOverflow"},
-    {DIAG_22015, "LeadingPrecisionExceeded"},
-    {DIAG_22015, "FractionalPrecisionExceeded"},
-    {DIAG_22018, "InvalidCharValForCast"},
-    {DIAG_22018, "InvalidGuidValue"},
-    {DIAG_GENERAL_ERROR, "ConvInvalidData"},
-    {DIAG_GENERAL_ERROR, "ConvLogicError"},
-    {DIAG_GENERAL_ERROR, "InvalidArgument"},
-    {DIAG_GENERAL_ERROR, "InvalidArgumentParam"},
-    {DIAG_GENERAL_ERROR, "InvalidOperation"},
-    {DIAG_GENERAL_ERROR, "DataConvAlgorithmError"},
-    {DIAG_GENERAL_ERROR, "DataConvNotSupported"},
-    {DIAG_GENERAL_ERROR, "DataConvAlgorithmNotSupported"},
-    {DIAG_GENERAL_ERROR, "ErrSemaphoreMaxValue"},
-    {DIAG_GENERAL_ERROR, "ErrSemaphoreInit"},
-    {DIAG_GENERAL_ERROR, "TDWTypeNotFoundForCType"},
-    {DIAG_GENERAL_ERROR, "TDWNumericArithmeticError"},
-    {DIAG_GENERAL_ERROR, "TDWNumericOperationOnInvalid"},
-    {DIAG_GENERAL_ERROR, "TDWNumericStringError"},
-    {DIAG_GENERAL_ERROR, "TDWNumericValueError"},
-    {DIAG_GENERAL_ERROR, "TDWNumericOutOfRangeError"},
-    {DIAG_GENERAL_ERROR, "TDWTypeNotFoundForSqlType"},
-    {DIAG_GENERAL_ERROR, "UnexpectedBufferEnd"},
-    {DIAG_GENERAL_ERROR, "DetectedBufferDescriptorLoop"},
-    {DIAG_GENERAL_ERROR, "CannotGenerateHandle"},
-    {DIAG_GENERAL_ERROR, "WarningListenerNotValid"},
-    {DIAG_GENERAL_ERROR, "PrecLessThanZero"},
-    {DIAG_GENERAL_ERROR, "MaxPrecisionExceeded"},
-    {DIAG_GENERAL_ERROR, "ScaleLessThanZero"},
-    {DIAG_GENERAL_ERROR, "HandleInsertionFailed"},
-    {DIAG_GENERAL_ERROR, "SQLTDWTypeNotSupported"},
-    {DIAG_GENERAL_ERROR, "SQLTypeNotSupported"},
-    {DIAG_INVALID_SQL_DATA_TYPE, "InvalidParamSqlDataType"},
-    {DIAG_HY013, "OutOfMemoryError"},
-    {DIAG_HY013, "OutOfMemToSerialize"},
-    {DIAG_GENERAL_ERROR, "IntegratedSecurityAuthFailed"},
-    {DIAG_GENERAL_ERROR, "FailedToAcquireCredentials"},
-    {DIAG_GENERAL_ERROR, "GSSAPILoadFailed"},
-    {DIAG_GENERAL_ERROR, "ThreadImpersonationFailed"},
-    {DIAG_GENERAL_ERROR, "FailedToGetUsername"},
-    {DIAG_GENERAL_ERROR, "SecurityContextInProgress"},
-    {DIAG_GENERAL_ERROR, "NoSecurityAPI"},
-    {DIAG_GENERAL_ERROR, "InvalidNumeric"},
-    {DIAG_GENERAL_ERROR, "LibLoadErr"},
-    {DIAG_GENERAL_ERROR, "LibFunctLoadErr"},
-    {DIAG_GENERAL_ERROR, "SwapFileEncryptErr"},
-    {DIAG_GENERAL_ERROR, "SwapLimitErr"},
-    {DIAG_GENERAL_ERROR, "SwapWriteError"},
-    {DIAG_GENERAL_ERROR, "InvalidConnStr"},
-    {DIAG_GENERAL_ERROR, "CheckValidityFailed"},
+#define KOVRA_ERROR(name, state, key) {state, key},
+    KOVRA_SUPPORT_ERRORS(KOVRA_ERROR)
+#undef KOVRA_ERROR
 };
-static_assert(std::size(kSupportErrors) == QK_ERR_CHECK_VALIDITY_FAILED + 1);
 
 constexpr SupportError::SupportError(SupportErrorId id) : SupportError(kSupportErrors[id]) {}
 
