@@ -137,6 +137,11 @@ TEST_F(RealServer, AUnionColumnIsNullWithAWarning) {
     EXPECT_THAT(application.GetError(), HasSubstr("UNION"));
     EXPECT_EQ(ReadTable(application).rows, (Rows{{"NULL"}, {"NULL"}}));
   }
+  // The warning recommends this conversion.
+  EXPECT_EQ(
+      Query(application, "SELECT CONVERT_FROM(CONVERT_TO(v, 'JSON'), 'UTF8') FROM " + GetTable("t.json"))
+          .rows,
+      (Rows{{"1"}, {"\"x\""}}));
 }
 
 // ForeignTypes.py describes the file.
