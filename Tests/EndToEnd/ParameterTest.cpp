@@ -681,6 +681,11 @@ TEST_F(DataAtExecution, ValuesAreValidatedLikeBoundValues) {
                {SQL_C_BINARY, SQL_WVARCHAR, "abcd", "22001 1/1"},
                {SQL_C_CHAR, SQL_VARCHAR, "a" + repeat("\x80", 100), "22001 1/1"},
                {SQL_C_WCHAR, SQL_WVARCHAR, ToUtf16("a") + repeat("\x01\xDC", 100), "22001 1/1"},
+               {SQL_C_CHAR, SQL_WVARCHAR, "\u00e9", ""},
+               // These values end inside a character.
+               {SQL_C_CHAR, SQL_WVARCHAR, "\xC3", "HY000 1/1"},
+               {SQL_C_WCHAR, SQL_VARCHAR, "\x3C\xD8", "HY000 1/1"},
+               {SQL_C_WCHAR, SQL_WVARCHAR, "a", "HY000 1/1"},
                {SQL_C_CHAR, SQL_WVARCHAR, "\xFF", "HY000 1/1"}};
   for (const auto& [cType, sqlType, value, diagnostics] : cases) {
     for (const std::size_t partSize : {0, 1, 3, 1000}) {  // With 0, the value is bound instead.

@@ -186,6 +186,26 @@ TEST_F(ForeignTypes, AValueThatOdbcCannotRepresentSuggestsACast) {
   }
 }
 
+// The server doesn't validate the bytes of a text file. In UTF-8, the first three values end inside a
+// character.
+TEST_F(RealServer, TextInAnotherEncodingIsRejected) {
+  WriteFile("latin1.csv", "caf\xE9\nGro\xDF\n\xE9\ncaf\xE9 au lait\nplain\n");
+  for (const Execution execution : kExecutions) {
+    const std::string sql = "SELECT columns[0] FROM " + GetTable("latin1.csv");
+    ASSERT_EQ(Execute(application, sql, execution), SQL_SUCCESS) << application.GetError();
+    SQLWCHAR text[20];
+    for (int row = 1; row <= 4; ++row) {
+      ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+      EXPECT_EQ(SQLGetData(application.statement, 1, SQL_C_WCHAR, text, sizeof text, nullptr), SQL_ERROR)
+          << row;
+      EXPECT_THAT(application.GetError(), StartsWith("HY000"));
+    }
+    ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+    EXPECT_EQ(SQLGetData(application.statement, 1, SQL_C_WCHAR, text, sizeof text, nullptr), SQL_SUCCESS);
+    application.Close();
+  }
+}
+
 TEST_F(RealServer, ADashIsNotANumber) {
   WriteFile("t.csvh", "amount\n-\n");
   ASSERT_EQ(application.Execute("SELECT amount FROM " + GetTable("t.csvh")), SQL_SUCCESS);

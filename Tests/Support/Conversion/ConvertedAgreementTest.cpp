@@ -183,10 +183,12 @@ TEST(ConvertedAgreementTest, ReencodingMatchesIcu) {
 }
 
 TEST(ConvertedAgreementTest, InvalidEncodingLeavesTheTargetEmpty) {
-  const Column column(SQL_VARCHAR, "abc\xFF", {});
-  Target target(column.GetValue(), *FindSqlType(TDW_SQL_WVARCHAR));
-  EXPECT_THROW(target.Convert(column.GetValue()), ErrorException);
-  EXPECT_EQ(target.value->GetLength(), 0U);
+  for (const char* const text : {"abc\xFF", "caf\xE9"}) {
+    const Column column(SQL_VARCHAR, text, {});
+    Target target(column.GetValue(), *FindSqlType(TDW_SQL_WVARCHAR));
+    EXPECT_THROW(target.Convert(column.GetValue()), ErrorException);
+    EXPECT_EQ(target.value->GetLength(), 0U);
+  }
 }
 
 // A SqlData that provides less space than requested, as a data source's custom subclass may.

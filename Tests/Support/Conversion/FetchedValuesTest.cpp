@@ -4,6 +4,8 @@
 #include <limits>
 
 #include "Fetch.h"
+#include "Store.h"
+#include "Support/Exceptions/ErrorException.h"
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWExactNumericType.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
@@ -322,8 +324,10 @@ TEST(FetchedValuesTest, TextAsText) {
   EXPECT_EQ(Fetch(SQL_VARCHAR, "abc", SQL_C_CHAR, {.capacity = 0}), "none (3) 01004");
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 8}), umlauts);
   EXPECT_EQ(Fetch(SQL_WVARCHAR, umlauts, SQL_C_WCHAR, {.capacity = 7}), "\u00e4\u00f6 (6) 01004");
-  // The last byte is an incomplete code unit and is dropped.
-  EXPECT_EQ(Fetch(SQL_WVARCHAR, "a\0b"s, SQL_C_WCHAR, {.encoding = EncodingType::Utf16LE}), "a");
+  // A string that is re-encoded must not end inside a character, and none may end inside a code unit.
+  EXPECT_THROW(Fetch(SQL_VARCHAR, "caf\xE9", SQL_C_WCHAR), ErrorException);
+  EXPECT_THROW(Fetch(SQL_WVARCHAR, "a\0b"s, SQL_C_WCHAR, {.encoding = EncodingType::Utf16LE}),
+               ErrorException);
   // The reported length covers the whole string, even a long one.
   std::string text;
   for (int i = 0; i < 600; ++i) text += "\u00e4";

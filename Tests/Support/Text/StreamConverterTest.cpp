@@ -108,7 +108,7 @@ TEST(StreamConverterTest, ResetDiscardsAPartialCharacter) {
     char buffer[8];
     converter->SetSource("\xE2\x82", 2);
     converter->SetTarget(buffer, sizeof buffer);
-    EXPECT_EQ(converter->Convert(true), 0);
+    EXPECT_EQ(converter->Convert(false), -1);
     converter->Reset();
     EXPECT_EQ(Stream(*converter, "ab", 2, 8), kovra_wstring(u"ab").GetAsString(to));
   }
@@ -127,7 +127,8 @@ TEST(StreamConverterTest, TranscoderRejectsInvalidInputThatIcuSubstitutes) {
     const char* text;
     std::size_t chunkSize;
     const char* hex;
-  } cases[] = {{"ab\xC0z", 3, "C0"}, {"ab\xC0z", 4, "C07A"}, {"ab\xE2zzz", 3, "E27A"}};
+  } cases[] = {{"ab\xC0z", 3, "C0"}, {"ab\xC0z", 4, "C07A"},    {"ab\xE2zzz", 3, "E27A"},
+               {"caf\xE9", 4, "E9"}, {"ab\xE2\x82", 1, "E282"}, {"ab\xE2\x82", 4, "E282"}};
   for (const auto& c : cases) {
     try {
       convert(c.text, c.chunkSize);
@@ -140,7 +141,8 @@ TEST(StreamConverterTest, TranscoderRejectsInvalidInputThatIcuSubstitutes) {
   }
   StreamConverterFactory::SetUseOptimized(false);
   converter = create();
-  EXPECT_EQ(convert("\xC0", 1), kovra_wstring(u"\uFFFD"));
+  for (const char* const text : {"\xC0", "\xE9", "\xE2\x82"})
+    EXPECT_EQ(convert(text, 1), kovra_wstring(u"\uFFFD")) << text;
   StreamConverterFactory::SetUseOptimized(true);
 }
 

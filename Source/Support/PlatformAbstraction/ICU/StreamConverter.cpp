@@ -129,6 +129,9 @@ class StreamConverter : public IStreamConverter {
       m_partialCharacter.Append(m_source, m_source.GetSize());
       result = TranscodeResult::Done;
     }
+    // At the end of the string, no further source can complete the character.
+    const bool isAtEnd = isFinal && result == TranscodeResult::Done;
+    if (isAtEnd && !m_partialCharacter.IsEmpty()) ThrowBadInput(m_partialCharacter.GetSource());
     return result;
   }
 
@@ -143,16 +146,10 @@ class StreamConverter : public IStreamConverter {
     }
   }
 
-  // Throws an error that shows the first invalid bytes. Resets the converter first, so that it can be reused.
-  [[noreturn]] void ThrowBadInput(const SourceBytes& source) {
-    char hex[5] = "";
-    for (std::size_t i = 0; i < std::min<std::size_t>(source.GetSize(), 2); ++i) {
-      std::snprintf(hex + 2 * i, 3, "%02X", source.next[i]);
-    }
+  // Resets the converter first, so that it can be reused. Reset leaves the bytes of `source` intact.
+  [[noreturn]] void ThrowBadInput(SourceBytes source) {
     Reset();
-    KOVRA_THROW(ProductException(
-        u"ICUBadInputErr",
-        {Utf8ToWString(hex), Utf8ToWString(EncodingTraits::GetEncodingName(m_sourceEncoding))}));
+    ThrowInvalidText(source, m_sourceEncoding);
   }
 
   EncodingType m_sourceEncoding;
@@ -172,7 +169,7 @@ class CopyingConverter final : public StreamConverter {
  public:
   CopyingConverter(EncodingType source, EncodingType target, bool terminateTarget)
       : StreamConverter(source, target, terminateTarget),
-        m_unitSize(terminateTarget ? EncodingTraits::GetCodeUnitSize(target) : 1) {}
+        m_unitSize(EncodingTraits::GetCodeUnitSize(target)) {}
 
  private:
   TranscodeResult Step(SourceBytes& source, TargetBytes& target, bool) override {
@@ -183,7 +180,7 @@ class CopyingConverter final : public StreamConverter {
     return source.GetSize() < m_unitSize ? TranscodeResult::Incomplete : TranscodeResult::TargetFull;
   }
 
-  std::size_t m_unitSize;  // The number of bytes that must not be split between two targets.
+  std::size_t m_unitSize;  // The size of the code units, which are copied whole.
 };
 
 // Converts with one of the driver's own transcoders.
@@ -215,7 +212,7 @@ class IcuStreamConverter final : public StreamConverter {
     ucnv_reset(m_encoder.get());
     m_decoded = {};
     m_character.Clear();
-    m_isFlushed = false;
+    m_isDecoderFlushed = m_isEncoderFlushed = false;
   }
 
  private:
@@ -226,15 +223,16 @@ class IcuStreamConverter final : public StreamConverter {
 
       if (m_decoded.GetSize() > 0) {
         EncodeSome(target);
-      } else if (source.GetSize() > 0) {
+      } else if (source.GetSize() > 0 || (isFinal && !m_isDecoderFlushed)) {
+        // If the string ends inside a character, flushing the decoder writes a substitution character.
         auto* const start = reinterpret_cast<unsigned char*>(m_pivot);
         TargetBytes pivot{start, start + sizeof m_pivot};
-        Decode(m_decoder.get(), source, pivot, false);
+        m_isDecoderFlushed = Decode(m_decoder.get(), source, pivot, isFinal) && isFinal;
         m_decoded = {start, pivot.next};
-        m_isFlushed = false;
-      } else if (isFinal && !m_isFlushed) {
+        m_isEncoderFlushed = false;
+      } else if (isFinal && !m_isEncoderFlushed) {
         EncodeCharacter(m_decoded, true);  // Writes the final escape sequence of a stateful encoding.
-        m_isFlushed = true;
+        m_isEncoderFlushed = true;
       } else {
         return TranscodeResult::Done;
       }
@@ -270,12 +268,22 @@ class IcuStreamConverter final : public StreamConverter {
   char16_t m_pivot[1024];
   SourceBytes m_decoded{};  // The part of m_pivot that has not been encoded yet.
   CarryBuffer<kMaxCharacterSize> m_character;
-  bool m_isFlushed = false;  // The encoder has been flushed; its last bytes may still be in m_character.
+  bool m_isDecoderFlushed = false;  // Its last code units may still be in m_decoded.
+  bool m_isEncoderFlushed = false;  // Its last bytes may still be in m_character.
 };
 
 std::atomic<bool> g_useOptimized = true;
 
 }  // namespace
+
+void ThrowInvalidText(const SourceBytes& text, EncodingType encoding) {
+  char hex[5] = "";
+  for (std::size_t i = 0; i < std::min<std::size_t>(text.GetSize(), 2); ++i) {
+    std::snprintf(hex + 2 * i, 3, "%02X", text.next[i]);
+  }
+  KOVRA_THROW(ProductException(
+      u"ICUBadInputErr", {Utf8ToWString(hex), Utf8ToWString(EncodingTraits::GetEncodingName(encoding))}));
+}
 
 namespace StreamConverterFactory {
 

@@ -29,7 +29,8 @@ class IStreamConverter {
   virtual std::size_t SetTarget(void* data, std::size_t length) = 0;
 
   // Converts as much as possible. If the target is full or `isFinal` is true, returns the number of bytes in
-  // the target, without the terminator. Otherwise returns -1 to request the next source chunk.
+  // the target, without the terminator. Otherwise returns -1 to request the next source chunk. `isFinal`
+  // means that no source chunk follows, so an incomplete character at the end is invalid input.
   virtual std::int64_t Convert(bool isFinal) = 0;
 
   // Returns true if the source has not been consumed, or if converted bytes are waiting for the next target.
@@ -38,6 +39,9 @@ class IStreamConverter {
   // Discards the source and all buffered bytes, so that the converter can start on the next string.
   virtual void Reset() = 0;
 };
+
+// Throws the error for text that is invalid in its encoding. The message shows the first two bytes of `text`.
+[[noreturn]] void ThrowInvalidText(const SourceBytes& text, EncodingType encoding);
 
 namespace StreamConverterFactory {
 

@@ -104,8 +104,19 @@ inline std::size_t DataWriter::WriteConverted(std::byte* target, std::size_t ava
   return length;
 }
 
+// Returns the source as a span. If text that is only copied ends inside a code unit, throws an error, as
+// re-encoding would.
+inline std::span<const std::byte> DataWriter::GetSource(const void* data, std::size_t size) const {
+  const auto* const bytes = static_cast<const std::byte*>(data);
+  if (const std::size_t rest = size & (m_sourceUnitSize - 1)) [[unlikely]] {
+    const auto* const end = reinterpret_cast<const unsigned char*>(bytes + size);
+    ThrowInvalidText({end - rest, end}, m_sourceEncoding);
+  }
+  return {bytes, size};
+}
+
 void DataWriter::Start(const void* data, std::size_t size) {
-  m_rest = {static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1)};
+  m_rest = GetSource(data, size);
   m_carryOver = {};
   m_isAtStart = true;
   if (m_error) m_error = nullptr;
@@ -147,14 +158,14 @@ DataWriter::Part DataWriter::WritePrefix(const void* data, std::size_t size, Tar
     Start(data, size);
     return Write(target, false);
   }
-  const std::span bytes(static_cast<const std::byte*>(data), size & ~(m_sourceUnitSize - 1));
+  const std::span<const std::byte> bytes = GetSource(data, size);
   const std::size_t length =
       m_kind == Kind::Copy ? Copy(bytes, target) : PutDigits(bytes, target.data, GetAvailableBytes(target));
   return {length, length < Measure(data, size)};
 }
 
 std::size_t DataWriter::Measure(const void* data, std::size_t size) {
-  if (m_kind == Kind::Copy) return size & ~(m_sourceUnitSize - 1);
+  if (m_kind == Kind::Copy) return size;
   if (m_kind == Kind::Hex) return size * 2 * m_unitSize;
   Start(data, size);
   return MeasureRest();

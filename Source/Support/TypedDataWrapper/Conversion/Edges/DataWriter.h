@@ -95,6 +95,7 @@ class DataWriter {
     return length;
   }
 
+  std::span<const std::byte> GetSource(const void* data, std::size_t size) const;
   void Start(const void* data, std::size_t size);
   bool HasMore() const { return !m_rest.empty() || !m_carryOver.empty(); }
   Report ConvertWhole(const void* data, std::size_t size, TargetBuffer target, std::int64_t& fullLength);
@@ -114,7 +115,7 @@ class DataWriter {
   EncodingType m_sourceEncoding;
   EncodingType m_encoding;            // the target's encoding
   std::size_t m_unitSize = 1;         // the size of the target's code units
-  std::size_t m_sourceUnitSize = 1;   // the source's size is rounded down to a multiple of this
+  std::size_t m_sourceUnitSize = 1;   // the source's size must be a multiple of this
   std::span<const std::byte> m_rest;  // the source bytes that remain to be written
 
   bool m_isAtStart = false;                 // no part of the current value has been converted yet

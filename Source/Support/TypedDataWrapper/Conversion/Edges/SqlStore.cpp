@@ -82,6 +82,7 @@ Report StoreData(DataWriter& writer, const void* data, std::size_t size, const F
 
 Report StoreHexText(const Text& value, const Format& format, SqlData& target) {
   const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(format.sourceEncoding);
+  if (value.size % unitSize != 0) return Reject(MAKE_INVALID_CHAR_VALUE_FOR_CAST(), target);
   const std::size_t digitCount = value.size / unitSize;
   target.SetLength(digitCount / 2);
   const std::size_t readCount = std::min(digitCount, target.GetLength() * 2 + 1);

@@ -27,7 +27,8 @@ Report Convert(const IntervalFields& value, const Format& format, IntervalFields
 }
 
 SingleByteText::SingleByteText(const Text& text, EncodingType encoding) {
-  const std::size_t length = text.size / EncodingTraits::GetCodeUnitSize(encoding);
+  const std::size_t unitSize = EncodingTraits::GetCodeUnitSize(encoding);
+  const std::size_t length = text.size / unitSize;
   if (length == text.size) {
     m_text = {static_cast<const char*>(text.data), length};
     return;
@@ -37,7 +38,8 @@ SingleByteText::SingleByteText(const Text& text, EncodingType encoding) {
     m_long.resize(length + 1);
     buffer = m_long.data();
   }
-  m_isValid = WideStringConverter::NarrowToSingleByteText(text.data, text.size, encoding, buffer, length + 1);
+  m_isValid = text.size % unitSize == 0 &&
+              WideStringConverter::NarrowToSingleByteText(text.data, text.size, encoding, buffer, length + 1);
   m_text = {buffer, length};
 }
 

@@ -67,7 +67,7 @@ inline Report Convert(const TDWGuid& value, const Format&, TDWGuid& out) {
 }
 
 // Narrows character data to one byte per character, which is what the parsers take. A UTF-16 or UTF-32 string
-// is invalid if it contains a character outside Latin-1.
+// is invalid if it contains a character outside Latin-1 or ends inside a code unit.
 class SingleByteText {
  public:
   SingleByteText(const Text& text, EncodingType encoding);
