@@ -293,6 +293,11 @@ TEST(FetchedValuesTest, StringsFollowTheTextOptions) {
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("-.05"), SQL_C_CHAR), "-0.05");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("0.000"), SQL_C_CHAR), "0.000");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.columnPrecision = 3}), "01:02:03.000");
+  // Only a fetch reports that zeros were truncated.
+  EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.capacity = 11, .columnPrecision = 3}),
+            "01:02:03.0 (12) 01004");
+  EXPECT_EQ(Store(SQL_C_TYPE_TIME, SQL_TIME_STRUCT{1, 2, 3}, SQL_VARCHAR, {.length = 10, .cPrecision = 3}),
+            "01:02:03.0");
   EXPECT_EQ(Fetch(SQL_TYPE_TIMESTAMP, TDWTimestamp(), SQL_C_CHAR, {.columnPrecision = 1}),
             "1900-01-01 00:00:00.0");
   EXPECT_EQ(Fetch(SQL_INTERVAL_MONTH, TDWSingleFieldInterval{{4}, true}, SQL_C_CHAR), "-04");

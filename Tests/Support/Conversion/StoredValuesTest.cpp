@@ -86,9 +86,11 @@ TEST(StoredValuesTest, NumericStructures) {
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("32767.9"), SQL_SMALLINT), "32767");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("12.3456"), SQL_INTERVAL_SECOND, {.precision = 3}), "12.345 01S07");
   EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("123.45"), SQL_VARCHAR, {.length = 4}), "123 01004");
-  EXPECT_EQ(
-      Store(SQL_C_NUMERIC, Numeric("123.45"), SQL_WVARCHAR, {.length = 5, .encoding = EncodingType::Utf16LE}),
-      "22003");
+  // A wide string is never truncated, whatever its encoding.
+  for (const auto encoding : {EncodingType::Utf8, EncodingType::Utf16LE}) {
+    EXPECT_EQ(Store(SQL_C_NUMERIC, Numeric("123.45"), SQL_WVARCHAR, {.length = 5, .encoding = encoding}),
+              "22003");
+  }
 }
 
 TEST(StoredValuesTest, DatesAndTimes) {
@@ -160,6 +162,8 @@ TEST(StoredValuesTest, TextAsOtherValues) {
       {"0.5", SQL_BIT, "0 01S07"},
       {"", SQL_BIT, "22003"},
       {"", SQL_INTEGER, "22018"},
+      {"\t42", SQL_INTEGER, "22018"},
+      {"\t42", SQL_DOUBLE, "22018"},
       {"abc", SQL_NUMERIC, "22018"},
       {"nan", SQL_NUMERIC, "22003"},
       {"1.200", SQL_NUMERIC, "1.20", {.precision = 5, .scale = 2}},

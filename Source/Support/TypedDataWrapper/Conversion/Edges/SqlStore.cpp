@@ -54,7 +54,8 @@ Report StoreText(const FormattedText& text, const Format& format, SqlData& targe
   const std::size_t limit = format.maxLength == 0 ? text.GetLength() : format.maxLength;
   target.SetLength(std::min(text.GetLength(), limit) * unitSize);
   Report report;
-  const std::size_t count = text.Fit(target.GetLength() / unitSize, unitSize > 1, report);
+  const bool isWide = target.GetMetadata().IsWideCharacterType();
+  const std::size_t count = text.Fit(target.GetLength() / unitSize, isWide, report);
   text.Write(count, format.targetEncoding, static_cast<std::byte*>(target.GetBuffer()));
   target.SetLength(report.IsError() ? 0 : count * unitSize);
   return report;

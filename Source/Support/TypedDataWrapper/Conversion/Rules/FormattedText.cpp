@@ -43,8 +43,9 @@ char* PutDate(char* out, const TDWDate& date, bool& fits) {
 }
 
 // Appends a time at `out`. A zero fraction is omitted unless `showFraction` is true.
-void PutTime(FormattedText& text, char* out, const TDWTime& time, std::int16_t precision, bool showFraction,
+void PutTime(FormattedText& text, char* out, const TDWTime& time, const Format& format, bool showFraction,
              bool fits) {
+  const std::int16_t precision = format.sourcePrecision;
   out = PutField(out, time.hour, fits);
   *out++ = ':';
   out = PutField(out, time.minute, fits);
@@ -61,6 +62,8 @@ void PutTime(FormattedText& text, char* out, const TDWTime& time, std::int16_t p
     text.minLength -= precision;
   }
   text.onTruncation = MAKE_FRACTIONAL_TRUNCATION(kRoundedDown);
+  // When fetching, the application must learn that its buffer holds only a part of the string.
+  text.canLoseZeros = format.direction != Direction::SqlToC;
   if (!fits) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
 }
 
@@ -172,7 +175,7 @@ FormattedText FormatValue(const TDWDate& value, const Format&) {
 
 FormattedText FormatValue(const TDWTime& value, const Format& format) {
   FormattedText text;
-  PutTime(text, text.chars, value, format.sourcePrecision, format.text.timeFractionAlways, true);
+  PutTime(text, text.chars, value, format, format.text.timeFractionAlways, true);
   text.canTruncateWide = true;
   if (format.isSourceChecked && !value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
   return text;
@@ -183,7 +186,7 @@ FormattedText FormatValue(const TDWTimestamp& value, const Format& format) {
   bool fits = true;
   char* out = PutDate(text.chars, {value.year, value.month, value.day}, fits);
   *out++ = ' ';
-  PutTime(text, out, {value.hour, value.minute, value.second, value.fraction}, format.sourcePrecision,
+  PutTime(text, out, {value.hour, value.minute, value.second, value.fraction}, format,
           format.text.timestampFractionAlways, fits);
   if (format.isSourceChecked) {
     if (!value.IsValid()) text.report = MAKE_DATETIME_FIELD_OVERFLOW();
@@ -267,7 +270,10 @@ std::size_t FormattedText::Truncate(std::size_t available, bool isWide, Report& 
     out = onRejection;
     return 0;
   }
-  out = onTruncation;
+  std::size_t firstLost = available;
+  if (canLoseZeros)
+    while (firstLost < GetLength() && GetCharacter(firstLost) == '0') ++firstLost;
+  if (firstLost < GetLength()) out = onTruncation;
   return mayEndInPoint || GetCharacter(available - 1) != '.' ? available : available - 1;
 }
 

@@ -31,6 +31,7 @@ struct FormattedText {
   Report onTruncation;           // reported if at least minLength characters fit, but not all
   bool canTruncateWide = false;  // whether truncation is also allowed for wide characters
   bool mayEndInPoint = false;    // whether a truncated string may end with the decimal point
+  bool canLoseZeros = false;     // whether losing only zeros goes unreported
 
   Report report;  // reported if the string fits; Report::stored is false if there is no string
 
