@@ -172,6 +172,34 @@ TEST(Query, TruncationAtTheColumnLengthIsReportedWithItsPosition) {
   EXPECT_EQ(status[0], SQL_ROW_SUCCESS);
 }
 
+// The record holds the row's number in the rowset, and the message its number in the result.
+TEST(Query, AnErrorAboutAValueNamesItsRowInTheResult) {
+  Application application;
+  SQLHSTMT const statement = application.statement;
+  const auto expectError = [&](SQLLEN rowInRowset) {
+    SQLLEN row = 0;
+    SQLGetDiagField(SQL_HANDLE_STMT, statement, 1, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr);
+    EXPECT_EQ(row, rowInRowset);
+    const std::string error = application.GetError();
+    EXPECT_EQ(error.substr(0, 5), "22003");
+    EXPECT_NE(error.find("column 1 of row 128 "), std::string::npos) << error;
+  };
+  signed char numbers[100];  // The number 128 is the first that doesn't fit.
+  for (const SQLULEN size : {1, 100}) {
+    SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(size), 0);
+    SQLBindCol(statement, 1, SQL_C_STINYINT, numbers, 0, nullptr);
+    ASSERT_EQ(application.Execute(MakeNumbersQuery(200)), SQL_SUCCESS) << application.GetError();
+    for (SQLULEN read = 0; read + size < 128; read += size) ASSERT_EQ(SQLFetch(statement), SQL_SUCCESS);
+    EXPECT_EQ(SQLFetch(statement), size == 1 ? SQL_ERROR : SQL_SUCCESS_WITH_INFO);
+    expectError(size == 1 ? 1 : 28);
+    if (size == 1) {
+      EXPECT_EQ(SQLGetData(statement, 1, SQL_C_STINYINT, numbers, 0, nullptr), SQL_ERROR);
+      expectError(1);
+    }
+    application.Close();
+  }
+}
+
 TEST(Query, ReportsTheErrorOfAnInvalidStatement) {
   Application application;
   ASSERT_EQ(application.Execute("SELECT missing() FROM cp.`employee.json`"), SQL_ERROR);

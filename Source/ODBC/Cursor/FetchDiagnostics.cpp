@@ -26,14 +26,33 @@ void FetchDiagnostics::Report(ErrorException& error, SQLULEN row, SQLUSMALLINT c
 }
 
 SQLUSMALLINT FetchDiagnostics::Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
-  const auto rowNumber = static_cast<std::int32_t>(row + 1);
   if (result.GetKind() == CONV_STRING_RIGHT_TRUNCATION) {
     if (m_truncationCount == m_truncations.size()) PostTruncations();
-    m_truncations[m_truncationCount++] = {rowNumber, column};
+    m_truncations[m_truncationCount++] = {static_cast<std::int32_t>(row + 1), column};
     return SQL_ROW_SUCCESS_WITH_INFO;
   }
-  const bool isError = result.PostToDiagnostics(m_diagnostics, column, rowNumber, /*throwErrors=*/false);
-  return isError ? SQL_ROW_ERROR : SQL_ROW_SUCCESS_WITH_INFO;
+  try {
+    PostOrThrow(result, row, column);
+    return SQL_ROW_SUCCESS_WITH_INFO;
+  } catch (const ErrorException& error) {
+    m_diagnostics.PostError(error);
+    return SQL_ROW_ERROR;
+  }
+}
+
+void FetchDiagnostics::PostOrThrow(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
+  const auto rowNumber = static_cast<std::int32_t>(row + 1);
+  const SQLULEN numberInResult = m_rowCount + row + 1;
+  constexpr std::int32_t kUnknownRow = 0;
+  const std::int32_t quotedNumber =
+      std::in_range<std::int32_t>(numberInResult) ? static_cast<std::int32_t>(numberInResult) : kUnknownRow;
+  try {
+    result.PostToDiagnostics(m_diagnostics, column, result.IsError() ? quotedNumber : rowNumber,
+                             /*throwErrors=*/true);
+  } catch (ErrorException& error) {
+    error.SetRowNumber(rowNumber, /*overwrite=*/true);
+    throw;
+  }
 }
 
 void FetchDiagnostics::PostTruncations() {

@@ -26,7 +26,9 @@ inline SQLUSMALLINT GetWorseStatus(SQLUSMALLINT a, SQLUSMALLINT b) {
 // keeps them from slowing down the fetch loop.
 class FetchDiagnostics final : public DSI::IWarningListener {
  public:
-  explicit FetchDiagnostics(DiagManager& diagnostics) : m_diagnostics(diagnostics) {}
+  // `rowCount` is the cursor's number of rows before the current rowset.
+  FetchDiagnostics(DiagManager& diagnostics, const SQLULEN& rowCount)
+      : m_diagnostics(diagnostics), m_rowCount(rowCount) {}
 
   void BeginRowset() {
     m_truncationCount = 0;
@@ -54,6 +56,9 @@ class FetchDiagnostics final : public DSI::IWarningListener {
   // Reports a conversion's warning or error, and returns the row status that it causes. A truncation warning
   // may be held back until EndRowset.
   [[gnu::cold]] SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
+  // Posts a conversion's warning, or throws its error. A record holds the row's number in the rowset, but the
+  // message of an error may quote the number in the whole result, by which a user can find the row.
+  [[gnu::cold]] void PostOrThrow(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
   // Reports an exception that reading or converting a value has thrown.
   [[gnu::cold]] void Report(ErrorException& error, SQLULEN row, SQLUSMALLINT column);
 
@@ -66,6 +71,7 @@ class FetchDiagnostics final : public DSI::IWarningListener {
   [[gnu::cold]] void PostTruncations();
 
   DiagManager& m_diagnostics;
+  const SQLULEN& m_rowCount;
   std::int32_t m_rowNumber = 1;
   SQLUSMALLINT m_rowStatus = SQL_ROW_SUCCESS;
 

@@ -14,7 +14,7 @@ namespace Kovra::ODBC {
 
 ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& result, Driver& driver,
                                      DiagManager& diagnostics, ExpectedTypes* expectedTypes)
-    : m_fetchDiagnostics(diagnostics),
+    : m_fetchDiagnostics(diagnostics, m_rowCount),
       m_statement(statement),
       m_result(result),
       m_semantics(driver.GetSemantics()),
@@ -291,7 +291,7 @@ inline void ForwardOnlyCursor::WriteWholeValue(Reader& reader, SQLUSMALLINT numb
   const ConversionResult* const result =
       reader.retriever.WriteValue(data, lengthOrIndicator, lengthOrIndicator);
   if (result) [[unlikely]]
-    result->PostToDiagnostics(m_diagnostics, number, /*row=*/1, /*throwErrors=*/true);
+    m_fetchDiagnostics.PostOrThrow(*result, /*row=*/0, number);
 }
 
 inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMALLINT number,
