@@ -37,6 +37,7 @@ void SqlTypeMetadata::SetType(const SqlTypeRow& row, EncodingType encoding, bool
   m_isAttached = isAttached && IsCharacterOrBinaryType();
   m_typeName = row.GetTypeName();
   m_localTypeName = row.name;
+  m_literalPrefix = m_literalSuffix = m_createParams = std::nullopt;
 }
 
 void SqlTypeMetadata::SetUnsigned(bool isUnsigned) {
@@ -99,18 +100,21 @@ void SqlTypeMetadata::CheckValidity() const {
 }
 
 kovra_wstring SqlTypeMetadata::GetLiteralPrefix() const {
+  if (m_literalPrefix) return *m_literalPrefix;
   if (IsCharacterData() || IsDatetimeType()) return u"'";
   if (IsBinaryType()) return u"0x";
   return {};
 }
 
 kovra_wstring SqlTypeMetadata::GetLiteralSuffix() const {
+  if (m_literalSuffix) return *m_literalSuffix;
   if (IsCharacterData() || IsDatetimeType()) return u"'";
   if (IsBinaryType()) return u"";
   return {};
 }
 
 kovra_wstring SqlTypeMetadata::GetCreateParams() const {
+  if (m_createParams) return *m_createParams;
   if (m_type == TDW_SQL_WCHAR) return u"max length";
   if (IsCharacterOrBinaryType()) return u"length";
   if (IsExactNumericType()) return u"precision,scale";

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <utility>
 
 #include "Support/TypedDataWrapper/TypeMetadata.h"
 #include "Support/TypedDataWrapper/TypeTables.h"
@@ -46,10 +48,15 @@ class SqlTypeMetadata : public TypeMetadata {
   void SetTypeName(kovra_wstring name) { m_typeName = std::move(name); }
   const kovra_wstring& GetLocalTypeName() const { return m_localTypeName; }
   void SetLocalTypeName(kovra_wstring name) { m_localTypeName = std::move(name); }
-  // These return the delimiters of the type's literals, or a null string if there are none.
+  // These return the delimiters of the type's literals, or a null string if there are none. A data source can
+  // replace the defaults of the type.
   kovra_wstring GetLiteralPrefix() const;
+  void SetLiteralPrefix(kovra_wstring prefix) { m_literalPrefix = std::move(prefix); }
   kovra_wstring GetLiteralSuffix() const;
-  kovra_wstring GetCreateParams() const;  // the CREATE_PARAMS value, such as "precision,scale"
+  void SetLiteralSuffix(kovra_wstring suffix) { m_literalSuffix = std::move(suffix); }
+  // Returns the CREATE_PARAMS value, such as "precision,scale".
+  kovra_wstring GetCreateParams() const;
+  void SetCreateParams(kovra_wstring names) { m_createParams = std::move(names); }
   virtual bool IsFixedPrecisionScale() const { return false; }
 
   // Returns true if a SqlData of this type points at a buffer of the data source instead of owning one.
@@ -72,6 +79,8 @@ class SqlTypeMetadata : public TypeMetadata {
   bool m_isAttached = false;
   kovra_wstring m_typeName;
   kovra_wstring m_localTypeName;
+  // These are set only if the data source has replaced the defaults of the type.
+  std::optional<kovra_wstring> m_literalPrefix, m_literalSuffix, m_createParams;
 };
 
 }  // namespace Kovra::Support

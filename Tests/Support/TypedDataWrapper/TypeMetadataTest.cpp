@@ -151,6 +151,22 @@ TEST(SqlTypeMetadataTest, ChecksPrecisionAndScale) {
   g_textOptions = {};
 }
 
+TEST(SqlTypeMetadataTest, LiteralFormatCanBeReplacedUntilTheTypeChanges) {
+  const auto getFormat = [](const SqlTypeMetadata& type) {
+    const auto show = [](const kovra_wstring& text) { return text.IsNull() ? "NULL" : text.GetAsUtf8(); };
+    return show(type.GetLiteralPrefix()) + "x" + show(type.GetLiteralSuffix()) + " (" +
+           show(type.GetCreateParams()) + ")";
+  };
+  const auto type = Make(SQL_VARBINARY);
+  EXPECT_EQ(getFormat(*type), "0xx (length)");
+  type->SetLiteralPrefix(u"X'");
+  type->SetLiteralSuffix(u"'");
+  type->SetCreateParams({});
+  EXPECT_EQ(getFormat(*type->Clone()), "X'x' (NULL)");
+  SqlTypeMetadataFactory().ApplyTypeDefaults(SQL_DECIMAL, *type);
+  EXPECT_EQ(getFormat(*type), "NULLxNULL (precision,scale)");
+}
+
 TEST(SqlTypeMetadataTest, ChangesTheSignednessOfIntegers) {
   const auto bigint = Make(SQL_BIGINT, true);
   bigint->SetUnsigned(false);
