@@ -38,6 +38,8 @@ class SqlTypeFactory : public SqlTypeMetadataFactory {
     if (code != kMoney) return false;
     type.SetType(kRow, EncodingType::Utf8, false);
     type.DefineField(kCurrency, AttributeData(kovra_wstring(u"EUR")));
+    type.SetLiteralPrefix(u"MONEY '");
+    type.SetNullable(SQL_NO_NULLS);
     return true;
   }
 };
@@ -53,10 +55,12 @@ class ScalingConverter : public ISqlToCConverter {
 };
 
 class ConverterFactory : public SqlConverterFactory {
+  bool CanConvertSqlToCustomC(TDWType sqlType, std::int16_t cType) const override {
+    return cType == kScaledLong && sqlType == TDW_SQL_SINTEGER;
+  }
   std::unique_ptr<ISqlToCConverter> CreateNewCustomSqlToCConverter(
-      const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const override {
-    if (target.GetCType() != kScaledLong || source.GetConciseType() != SQL_INTEGER) return nullptr;
-    return std::make_unique<ScalingConverter>();
+      const SqlTypeMetadata&, const SqlCTypeMetadata& target) const override {
+    return target.GetCType() == kScaledLong ? std::make_unique<ScalingConverter>() : nullptr;
   }
 };
 
@@ -168,8 +172,18 @@ TEST_F(CustomTypes, FieldsOfASqlTypeReachTheDataSource) {
   ASSERT_EQ(Execute("?"), SQL_SUCCESS) << GetRecords(SQL_HANDLE_STMT, m_statement, true);
   EXPECT_EQ(GetCurrency(ird, 1), "CHF");
   EXPECT_EQ(SQLSetDescField(ird, 1, kCurrency, currency, SQL_NTS), SQL_ERROR);
+  char prefix[10] = "";
+  EXPECT_EQ(SQLGetDescField(ird, 1, SQL_DESC_LITERAL_PREFIX, prefix, sizeof prefix, nullptr), SQL_SUCCESS);
+  EXPECT_STREQ(prefix, "MONEY '");
+  const auto getNullable = [](SQLHDESC descriptor) {
+    SQLSMALLINT nullable = SQL_NULLABLE_UNKNOWN;
+    EXPECT_EQ(SQLGetDescField(descriptor, 1, kDescTypeNullable, &nullable, 0, nullptr), SQL_SUCCESS);
+    return nullable;
+  };
+  EXPECT_EQ(getNullable(ird), SQL_NO_NULLS);
 
   EXPECT_EQ(Set(ipd, 1, SQL_DESC_CONCISE_TYPE, SQL_VARCHAR), "");
+  EXPECT_EQ(getNullable(ipd), SQL_NULLABLE);
   EXPECT_EQ(GetCurrency(ipd, 1), "HY091");
   EXPECT_EQ(GetCurrency(ird, 1), "CHF");
 }

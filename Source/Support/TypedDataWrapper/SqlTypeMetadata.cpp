@@ -33,6 +33,7 @@ void SqlTypeMetadata::SetType(const SqlTypeRow& row, EncodingType encoding, bool
   m_scale = 0;
   m_radix = row.radix;
   m_fields.reset();
+  m_nullable = SQL_NULLABLE;
   m_isUnsigned = row.IsUnsigned();
   m_isAttached = isAttached && IsCharacterOrBinaryType();
   m_typeName = row.GetTypeName();

@@ -5,6 +5,7 @@
 #include "Support/TypedDataWrapper/Conversion/SqlConverterFactory.h"
 #include "Support/TypedDataWrapper/SqlCTypeMetadata.h"
 #include "Support/TypedDataWrapper/SqlTypeMetadataFactory.h"
+#include "Support/TypedDataWrapper/TypeConversionInfo.h"
 
 namespace Kovra::Support {
 namespace {
@@ -36,12 +37,23 @@ class ConverterFactoryTest : public testing::Test, protected IWarningListener {
 };
 
 TEST_F(ConverterFactoryTest, UnsupportedConversionErrorNamesBothTypes) {
-  try {
-    Create(SqlConverterFactory(), SQL_GUID, SQL_C_BIT);
-    FAIL();
-  } catch (const InvalidTypeConversionException& exception) {
-    EXPECT_EQ(exception.GetMessageKey(), u"DataConvAlgorithmNotSupported");
-    EXPECT_EQ(exception.GetMessageParams(), (MessageParameters{u"SQL_GUID", u"SQL_C_BIT"}));
+  class CTypes : public SqlCTypeUtilities {
+    kovra_wstring GetTypeName(std::int16_t) const override { return u"FLAG"; }
+  };
+  const CTypes cTypes;
+  const SqlTypeUtilities sqlTypes;
+  SqlConverterFactory standard, withOwnNames;
+  const TypeConversionInfo names(cTypes, sqlTypes, withOwnNames);
+  withOwnNames.SetTypeConversionInfo(&names);
+  for (const SqlConverterFactory* const factory : {&standard, &withOwnNames}) {
+    try {
+      Create(*factory, SQL_GUID, SQL_C_BIT);
+      FAIL();
+    } catch (const InvalidTypeConversionException& exception) {
+      EXPECT_EQ(exception.GetMessageKey(), u"DataConvAlgorithmNotSupported");
+      EXPECT_EQ(exception.GetMessageParams(),
+                (MessageParameters{u"SQL_GUID", factory == &standard ? u"SQL_C_BIT" : u"FLAG"}));
+    }
   }
 }
 

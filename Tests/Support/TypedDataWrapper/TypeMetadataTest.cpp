@@ -3,6 +3,7 @@
 #include <sqlext.h>
 
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "AllocationCounter.h"
@@ -51,59 +52,55 @@ Sizes GetSizes(const SqlTypeMetadata& metadata) {
 TEST(SqlTypeMetadataTest, DescribesEveryType) {
   const struct {
     std::int16_t code;
-    int type;
+    TDWType type;
     const char16_t* localName;  // starts with S or U for an integer type
-    std::int16_t defaultCType;
     std::size_t octetLength;
     std::int16_t precision;
-    std::int32_t radix;
-    // The column and display sizes with the default precision, precision 3 and precision 0. In the last two
-    // cases, intervals have a leading precision of 4.
-    Sizes sizes, withThreeDigits, withoutDigits;
+    std::int16_t defaultCType = 0;  // 0 if its code is the same
   } kCases[] = {
-      {-7, 45, u"BIT", -7, 1, 1, 0, {1, 1}, {1, 1}, {1, 1}},
-      {-6, 51, u"STINYINT", -26, 1, 3, 10, {3, 4}, {3, 4}, {3, 4}},
-      {-6, 52, u"UTINYINT", -28, 1, 3, 10, {3, 3}, {3, 3}, {3, 3}},
-      {5, 53, u"SSMALLINT", -15, 2, 5, 10, {5, 6}, {5, 6}, {5, 6}},
-      {5, 54, u"USMALLINT", -17, 2, 5, 10, {5, 5}, {5, 5}, {5, 5}},
-      {4, 55, u"SINTEGER", -16, 4, 10, 10, {10, 11}, {10, 11}, {10, 11}},
-      {4, 56, u"UINTEGER", -18, 4, 10, 10, {10, 10}, {10, 10}, {10, 10}},
-      {-5, 57, u"SBIGINT", -25, 20, 19, 10, {19, 20}, {19, 20}, {19, 20}},
-      {-5, 58, u"UBIGINT", -27, 20, 20, 10, {20, 20}, {20, 20}, {20, 20}},
-      {7, 59, u"REAL", 7, 4, 24, 2, {7, 14}, {7, 14}, {7, 14}},
-      {6, 60, u"FLOAT", 8, 8, 53, 2, {15, 24}, {15, 24}, {15, 24}},
-      {8, 61, u"DOUBLE", 8, 8, 53, 2, {15, 24}, {15, 24}, {15, 24}},
-      {2, 49, u"NUMERIC", 1, 40, 38, 10, {38, 40}, {3, 5}, {0, 2}},
-      {3, 50, u"DECIMAL", 1, 40, 38, 10, {38, 40}, {3, 5}, {0, 2}},
-      {1, 39, u"CHAR", 1, 0, 1, 0, {10, 10}, {10, 10}, {10, 10}},
-      {12, 40, u"VARCHAR", 1, 0, 1, 0, {10, 10}, {10, 10}, {10, 10}},
-      {-1, 41, u"LONGVARCHAR", 1, 0, 1, 0, {10, 10}, {10, 10}, {10, 10}},
-      {-8, 42, u"WCHAR", -8, 0, 0, 0, {10, 10}, {10, 10}, {10, 10}},
-      {-9, 43, u"WVARCHAR", -8, 0, 0, 0, {10, 10}, {10, 10}, {10, 10}},
-      {-10, 44, u"WLONGVARCHAR", -8, 0, 0, 0, {10, 10}, {10, 10}, {10, 10}},
-      {-2, 46, u"BINARY", -2, 0, 1, 0, {10, 20}, {10, 20}, {10, 20}},
-      {-3, 47, u"VARBINARY", -2, 0, 1, 0, {10, 20}, {10, 20}, {10, 20}},
-      {-4, 48, u"LONGVARBINARY", -2, 0, 1, 0, {10, 20}, {10, 20}, {10, 20}},
-      {9, 62, u"DATE", 91, 6, 0, 0, {10, 10}, {10, 10}, {10, 10}},
-      {91, 62, u"TYPE_DATE", 91, 6, 0, 0, {10, 10}, {10, 10}, {10, 10}},
-      {10, 63, u"TIME", 92, 6, 0, 0, {8, 8}, {12, 12}, {8, 8}},
-      {92, 63, u"TYPE_TIME", 92, 6, 0, 0, {8, 8}, {12, 12}, {8, 8}},
-      {11, 64, u"TIMESTAMP", 93, 16, 6, 0, {26, 26}, {23, 23}, {19, 19}},
-      {93, 64, u"TYPE_TIMESTAMP", 93, 16, 6, 0, {26, 26}, {23, 23}, {19, 19}},
-      {-11, 78, u"GUID", -11, 16, 16, 0, {36, 36}, {36, 36}, {36, 36}},
-      {101, 76, u"INTERVAL_YEAR", 101, 34, 0, 0, {2, 3}, {4, 5}, {4, 5}},
-      {102, 74, u"INTERVAL_MONTH", 102, 34, 0, 0, {2, 3}, {4, 5}, {4, 5}},
-      {103, 65, u"INTERVAL_DAY", 103, 34, 0, 0, {2, 3}, {4, 5}, {4, 5}},
-      {104, 69, u"INTERVAL_HOUR", 104, 34, 0, 0, {2, 3}, {4, 5}, {4, 5}},
-      {105, 72, u"INTERVAL_MINUTE", 105, 34, 0, 0, {2, 3}, {4, 5}, {4, 5}},
-      {106, 75, u"INTERVAL_SECOND", 106, 34, 6, 0, {9, 10}, {8, 9}, {4, 6}},
-      {107, 77, u"INTERVAL_YEAR_TO_MONTH", 107, 34, 0, 0, {5, 6}, {7, 8}, {7, 8}},
-      {108, 66, u"INTERVAL_DAY_TO_HOUR", 108, 34, 0, 0, {5, 6}, {7, 8}, {7, 8}},
-      {109, 67, u"INTERVAL_DAY_TO_MINUTE", 109, 34, 0, 0, {8, 9}, {10, 11}, {10, 11}},
-      {110, 68, u"INTERVAL_DAY_TO_SECOND", 110, 34, 6, 0, {18, 19}, {17, 18}, {13, 15}},
-      {111, 70, u"INTERVAL_HOUR_TO_MINUTE", 111, 34, 0, 0, {5, 6}, {7, 8}, {7, 8}},
-      {112, 71, u"INTERVAL_HOUR_TO_SECOND", 112, 34, 6, 0, {15, 16}, {14, 15}, {10, 12}},
-      {113, 73, u"INTERVAL_MINUTE_TO_SECOND", 113, 34, 6, 0, {12, 13}, {11, 12}, {7, 9}},
+      {SQL_BIT, TDW_SQL_BIT, u"BIT", 1, 1},
+      {SQL_TINYINT, TDW_SQL_STINYINT, u"STINYINT", 1, 3, SQL_C_STINYINT},
+      {SQL_TINYINT, TDW_SQL_UTINYINT, u"UTINYINT", 1, 3, SQL_C_UTINYINT},
+      {SQL_SMALLINT, TDW_SQL_SSMALLINT, u"SSMALLINT", 2, 5, SQL_C_SSHORT},
+      {SQL_SMALLINT, TDW_SQL_USMALLINT, u"USMALLINT", 2, 5, SQL_C_USHORT},
+      {SQL_INTEGER, TDW_SQL_SINTEGER, u"SINTEGER", 4, 10, SQL_C_SLONG},
+      {SQL_INTEGER, TDW_SQL_UINTEGER, u"UINTEGER", 4, 10, SQL_C_ULONG},
+      {SQL_BIGINT, TDW_SQL_SBIGINT, u"SBIGINT", 20, 19, SQL_C_SBIGINT},
+      {SQL_BIGINT, TDW_SQL_UBIGINT, u"UBIGINT", 20, 20, SQL_C_UBIGINT},
+      {SQL_REAL, TDW_SQL_REAL, u"REAL", 4, 24},
+      {SQL_FLOAT, TDW_SQL_FLOAT, u"FLOAT", 8, 53, SQL_C_DOUBLE},
+      {SQL_DOUBLE, TDW_SQL_DOUBLE, u"DOUBLE", 8, 53},
+      {SQL_NUMERIC, TDW_SQL_NUMERIC, u"NUMERIC", 40, 38, SQL_C_CHAR},
+      {SQL_DECIMAL, TDW_SQL_DECIMAL, u"DECIMAL", 40, 38, SQL_C_CHAR},
+      {SQL_CHAR, TDW_SQL_CHAR, u"CHAR", 0, 1},
+      {SQL_VARCHAR, TDW_SQL_VARCHAR, u"VARCHAR", 0, 1, SQL_C_CHAR},
+      {SQL_LONGVARCHAR, TDW_SQL_LONGVARCHAR, u"LONGVARCHAR", 0, 1, SQL_C_CHAR},
+      {SQL_WCHAR, TDW_SQL_WCHAR, u"WCHAR", 0, 0},
+      {SQL_WVARCHAR, TDW_SQL_WVARCHAR, u"WVARCHAR", 0, 0, SQL_C_WCHAR},
+      {SQL_WLONGVARCHAR, TDW_SQL_WLONGVARCHAR, u"WLONGVARCHAR", 0, 0, SQL_C_WCHAR},
+      {SQL_BINARY, TDW_SQL_BINARY, u"BINARY", 0, 1},
+      {SQL_VARBINARY, TDW_SQL_VARBINARY, u"VARBINARY", 0, 1, SQL_C_BINARY},
+      {SQL_LONGVARBINARY, TDW_SQL_LONGVARBINARY, u"LONGVARBINARY", 0, 1, SQL_C_BINARY},
+      {SQL_DATE, TDW_SQL_TYPE_DATE, u"DATE", 6, 0, SQL_C_TYPE_DATE},
+      {SQL_TYPE_DATE, TDW_SQL_TYPE_DATE, u"TYPE_DATE", 6, 0},
+      {SQL_TIME, TDW_SQL_TYPE_TIME, u"TIME", 6, 0, SQL_C_TYPE_TIME},
+      {SQL_TYPE_TIME, TDW_SQL_TYPE_TIME, u"TYPE_TIME", 6, 0},
+      {SQL_TIMESTAMP, TDW_SQL_TYPE_TIMESTAMP, u"TIMESTAMP", 16, 6, SQL_C_TYPE_TIMESTAMP},
+      {SQL_TYPE_TIMESTAMP, TDW_SQL_TYPE_TIMESTAMP, u"TYPE_TIMESTAMP", 16, 6},
+      {SQL_GUID, TDW_SQL_GUID, u"GUID", 16, 16},
+      {SQL_INTERVAL_YEAR, TDW_SQL_INTERVAL_YEAR, u"INTERVAL_YEAR", 34, 0},
+      {SQL_INTERVAL_MONTH, TDW_SQL_INTERVAL_MONTH, u"INTERVAL_MONTH", 34, 0},
+      {SQL_INTERVAL_DAY, TDW_SQL_INTERVAL_DAY, u"INTERVAL_DAY", 34, 0},
+      {SQL_INTERVAL_HOUR, TDW_SQL_INTERVAL_HOUR, u"INTERVAL_HOUR", 34, 0},
+      {SQL_INTERVAL_MINUTE, TDW_SQL_INTERVAL_MINUTE, u"INTERVAL_MINUTE", 34, 0},
+      {SQL_INTERVAL_SECOND, TDW_SQL_INTERVAL_SECOND, u"INTERVAL_SECOND", 34, 6},
+      {SQL_INTERVAL_YEAR_TO_MONTH, TDW_SQL_INTERVAL_YEAR_TO_MONTH, u"INTERVAL_YEAR_TO_MONTH", 34, 0},
+      {SQL_INTERVAL_DAY_TO_HOUR, TDW_SQL_INTERVAL_DAY_TO_HOUR, u"INTERVAL_DAY_TO_HOUR", 34, 0},
+      {SQL_INTERVAL_DAY_TO_MINUTE, TDW_SQL_INTERVAL_DAY_TO_MINUTE, u"INTERVAL_DAY_TO_MINUTE", 34, 0},
+      {SQL_INTERVAL_DAY_TO_SECOND, TDW_SQL_INTERVAL_DAY_TO_SECOND, u"INTERVAL_DAY_TO_SECOND", 34, 6},
+      {SQL_INTERVAL_HOUR_TO_MINUTE, TDW_SQL_INTERVAL_HOUR_TO_MINUTE, u"INTERVAL_HOUR_TO_MINUTE", 34, 0},
+      {SQL_INTERVAL_HOUR_TO_SECOND, TDW_SQL_INTERVAL_HOUR_TO_SECOND, u"INTERVAL_HOUR_TO_SECOND", 34, 6},
+      {SQL_INTERVAL_MINUTE_TO_SECOND, TDW_SQL_INTERVAL_MINUTE_TO_SECOND, u"INTERVAL_MINUTE_TO_SECOND", 34, 6},
   };
   for (const auto& expected : kCases) {
     SCOPED_TRACE(kovra_wstring(expected.localName).GetAsUtf8());
@@ -113,18 +110,78 @@ TEST(SqlTypeMetadataTest, DescribesEveryType) {
     EXPECT_EQ(metadata->GetTDWType(), expected.type);
     EXPECT_EQ(metadata->GetLocalTypeName(), localName);
     EXPECT_EQ(metadata->GetTypeName(), metadata->IsIntegerType() ? localName.Substr(1) : localName);
-    EXPECT_EQ(TypeConversionInfo::GetOdbcType(TypeConversionInfo::GetCDefaultType(metadata->GetTDWType())),
-              expected.defaultCType);
     EXPECT_EQ(metadata->GetOctetLength(), expected.octetLength);
     EXPECT_EQ(metadata->GetPrecision(), expected.precision);
     EXPECT_EQ(metadata->GetScale(), 0);
-    EXPECT_EQ(metadata->GetNumPrecRadix(), expected.radix);
+    const bool isDecimal = metadata->IsIntegerType() || metadata->IsExactNumericType();
+    EXPECT_EQ(metadata->GetNumPrecRadix(), isDecimal ? 10 : metadata->IsApproximateType() ? 2 : 0);
+    EXPECT_EQ(TypeConversionInfo::GetOdbcType(TypeConversionInfo::GetCDefaultType(metadata->GetTDWType())),
+              expected.defaultCType != 0 ? expected.defaultCType : expected.code);
+  }
+}
+
+TEST(SqlTypeMetadataTest, SizesFollowThePrecision) {
+  const struct {
+    std::int16_t code;
+    bool isUnsigned;
+    Sizes sizes;  // the column size and the display size
+    // The sizes with precision 3 and with precision 0, if they differ. Intervals then have a leading
+    // precision of 4.
+    std::optional<Sizes> withThreeDigits = {}, withoutDigits = {};
+  } kCases[] = {
+      {SQL_BIT, false, {1, 1}},
+      {SQL_TINYINT, false, {3, 4}},
+      {SQL_TINYINT, true, {3, 3}},
+      {SQL_SMALLINT, false, {5, 6}},
+      {SQL_SMALLINT, true, {5, 5}},
+      {SQL_INTEGER, false, {10, 11}},
+      {SQL_INTEGER, true, {10, 10}},
+      {SQL_BIGINT, false, {19, 20}},
+      {SQL_BIGINT, true, {20, 20}},
+      {SQL_REAL, false, {7, 14}},
+      {SQL_FLOAT, false, {15, 24}},
+      {SQL_DOUBLE, false, {15, 24}},
+      {SQL_NUMERIC, false, {38, 40}, Sizes{3, 5}, Sizes{0, 2}},
+      {SQL_DECIMAL, false, {38, 40}, Sizes{3, 5}, Sizes{0, 2}},
+      {SQL_CHAR, false, {10, 10}},
+      {SQL_VARCHAR, false, {10, 10}},
+      {SQL_LONGVARCHAR, false, {10, 10}},
+      {SQL_WCHAR, false, {10, 10}},
+      {SQL_WVARCHAR, false, {10, 10}},
+      {SQL_WLONGVARCHAR, false, {10, 10}},
+      {SQL_BINARY, false, {10, 20}},
+      {SQL_VARBINARY, false, {10, 20}},
+      {SQL_LONGVARBINARY, false, {10, 20}},
+      {SQL_DATE, false, {10, 10}},
+      {SQL_TYPE_DATE, false, {10, 10}},
+      {SQL_TIME, false, {8, 8}, Sizes{12, 12}, Sizes{8, 8}},
+      {SQL_TYPE_TIME, false, {8, 8}, Sizes{12, 12}, Sizes{8, 8}},
+      {SQL_TIMESTAMP, false, {26, 26}, Sizes{23, 23}, Sizes{19, 19}},
+      {SQL_TYPE_TIMESTAMP, false, {26, 26}, Sizes{23, 23}, Sizes{19, 19}},
+      {SQL_GUID, false, {36, 36}},
+      {SQL_INTERVAL_YEAR, false, {2, 3}, Sizes{4, 5}, Sizes{4, 5}},
+      {SQL_INTERVAL_MONTH, false, {2, 3}, Sizes{4, 5}, Sizes{4, 5}},
+      {SQL_INTERVAL_DAY, false, {2, 3}, Sizes{4, 5}, Sizes{4, 5}},
+      {SQL_INTERVAL_HOUR, false, {2, 3}, Sizes{4, 5}, Sizes{4, 5}},
+      {SQL_INTERVAL_MINUTE, false, {2, 3}, Sizes{4, 5}, Sizes{4, 5}},
+      {SQL_INTERVAL_SECOND, false, {9, 10}, Sizes{8, 9}, Sizes{4, 6}},
+      {SQL_INTERVAL_YEAR_TO_MONTH, false, {5, 6}, Sizes{7, 8}, Sizes{7, 8}},
+      {SQL_INTERVAL_DAY_TO_HOUR, false, {5, 6}, Sizes{7, 8}, Sizes{7, 8}},
+      {SQL_INTERVAL_DAY_TO_MINUTE, false, {8, 9}, Sizes{10, 11}, Sizes{10, 11}},
+      {SQL_INTERVAL_DAY_TO_SECOND, false, {18, 19}, Sizes{17, 18}, Sizes{13, 15}},
+      {SQL_INTERVAL_HOUR_TO_MINUTE, false, {5, 6}, Sizes{7, 8}, Sizes{7, 8}},
+      {SQL_INTERVAL_HOUR_TO_SECOND, false, {15, 16}, Sizes{14, 15}, Sizes{10, 12}},
+      {SQL_INTERVAL_MINUTE_TO_SECOND, false, {12, 13}, Sizes{11, 12}, Sizes{7, 9}},
+  };
+  for (const auto& expected : kCases) {
+    const auto metadata = Make(expected.code, expected.isUnsigned);
+    SCOPED_TRACE(metadata->GetLocalTypeName().GetAsUtf8());
     EXPECT_EQ(GetSizes(*metadata), expected.sizes);
     if (metadata->IsIntervalType()) metadata->SetLengthOrIntervalPrecision(4);
     metadata->SetPrecision(3);
-    EXPECT_EQ(GetSizes(*metadata), expected.withThreeDigits);
+    EXPECT_EQ(GetSizes(*metadata), expected.withThreeDigits.value_or(expected.sizes));
     metadata->SetPrecision(0);
-    EXPECT_EQ(GetSizes(*metadata), expected.withoutDigits);
+    EXPECT_EQ(GetSizes(*metadata), expected.withoutDigits.value_or(expected.sizes));
   }
 }
 

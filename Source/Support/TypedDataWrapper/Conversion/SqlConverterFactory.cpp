@@ -53,6 +53,8 @@ SqlCTypeMetadata ResolveDefaultType(const SqlTypeMetadata& sqlType, const SqlCTy
 
 OwningPtr<ISqlToCConverter> SqlConverterFactory::CreateNewSqlToCConverter(
     const SqlTypeMetadata& source, const SqlCTypeMetadata& target) const {
+  if (target.GetTDWType() == TDW_C_CUSTOM && !CanConvertSqlToCustomC(source.GetTDWType(), target.GetCType()))
+    ThrowUnsupportedConversionException(source, target);
   if (auto converter = CreateNewCustomSqlToCConverter(source, target)) return converter;
   const SqlCTypeMetadata type = ResolveDefaultType(source, target);
   if (const auto create = FindSqlToCCreator(source.GetTDWType(), type.GetTDWType()).create)

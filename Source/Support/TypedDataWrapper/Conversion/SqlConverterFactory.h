@@ -47,7 +47,8 @@ class SqlConverterFactory {
   static bool CanConvert(TDWType source, TDWType target);
 
   // These are the counterparts of CanConvert for a data source's custom C types, which have no TDWType of
-  // their own.
+  // their own. A data source that supplies converters for such a type overrides them, because they are called
+  // first: by SQLBindParameter for a parameter, and by CreateNewSqlToCConverter for a result.
   virtual bool CanConvertCustomCToSql(std::int16_t /*cType*/, TDWType /*sqlType*/) const { return false; }
   virtual bool CanConvertSqlToCustomC(TDWType /*sqlType*/, std::int16_t /*cType*/) const { return false; }
 
