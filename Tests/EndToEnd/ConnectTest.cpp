@@ -56,20 +56,30 @@ TEST_F(Connect, WithEveryConnectFunction) {
 }
 
 // The driver manager reports only that the driver failed to start, so the driver prints the reason on stderr.
-TEST_F(Connect, FailsIfTheSettingsFileIsInvalid) {
+TEST_F(Connect, FailsIfASettingIsInvalid) {
   const TemporaryFolder folder;
   const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
   std::filesystem::create_directories(folder.GetPath(".config/kovra"));
-  folder.Write(".config/kovra/registry.ini", "[Driver]\nLogLevel is 6\n");
   setenv("HOME", folder.GetPath("").c_str(), 1);
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql("DSN=Drill Sample"), SQL_NTS, nullptr, 0, nullptr,
-                             SQL_DRIVER_NOPROMPT),
-            SQL_ERROR);
+  const struct {
+    const char *setting, *reason;
+  } cases[] = {{"LogLevel is 6", "/.config/kovra/registry.ini' is not valid in line 2; write "},
+               {"ANSIEncoding=klingon", "The setting ANSIEncoding names an unknown encoding"}};
+  for (const auto& [setting, reason] : cases) {
+    folder.Write(".config/kovra/registry.ini",
+                 "[SOFTWARE\\Kovra\\Kovra Halvo ODBC Driver\\Driver]\n" + std::string(setting) + "\n");
+    // Some applications, such as pyodbc, connect again after a failure.
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+      SCOPED_TRACE(testing::Message() << setting << ", attempt " << attempt);
+      testing::internal::CaptureStderr();
+      EXPECT_EQ(SQLDriverConnect(connection, nullptr, ToSql("DSN=Drill Sample"), SQL_NTS, nullptr, 0, nullptr,
+                                 SQL_DRIVER_NOPROMPT),
+                SQL_ERROR);
+      EXPECT_THAT(GetError(), StartsWith("IM004"));
+      EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(reason));
+    }
+  }
   setenv("HOME", home.c_str(), 1);
-  EXPECT_THAT(GetError(), StartsWith("IM004"));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(),
-              HasSubstr("/.config/kovra/registry.ini' is not valid in line 2; write "));
 }
 
 TEST_F(Connect, ByBrowsing) {

@@ -43,6 +43,9 @@ struct State {
 };
 
 void State::Load() {
+  // The sources aren't set while the driver is shut down, for instance after a failed start. An empty set of
+  // settings must not be cached then, because the next start would use it.
+  if (section.empty()) return;
   SettingMap settings;
   if (!IniFileConfigurationReader::LoadConfiguration(settings, iniFileName, section))
     RegistryConfigurationReader::LoadConfiguration(settings, RegistryRoot::CurrentUser,

@@ -24,9 +24,9 @@ class ISettingListener {
 //   2. The product's key in the user's registry file (see RegistryFiles).
 //   3. The same key in the machine's registry file.
 //
-// The settings are loaded on first use and cached until Reset. Keys are case-insensitive. Any thread may call
-// these functions. A malformed file throws ProductException "IniParseError" with the path and the line
-// number.
+// The settings are loaded on first use and cached until Reset. No setting is set before
+// SetConfigurationSources has been called. Keys are case-insensitive. Any thread may call these functions. A
+// malformed file throws ProductException "IniParseError" with the path and the line number.
 namespace KovraSettingReader {
 
 // Sets where the settings are read from. A relative file name refers to the folder of this library, never to
