@@ -68,6 +68,11 @@ TEST_F(Connecting, AcceptsADSNWithUserAndPassword) {
   EXPECT_EQ(connect("Sample", "u;v", nullptr), "0");
   EXPECT_EQ(TestServer::TakeEvents(),
             "Connect Driver=<x> DSN=<Sample> Host=<zürich> PORT=<4711> Pwd=<s;{e}c> UID=<u;v>");
+  SQLDisconnect(m_connection);
+  TestServer::TakeEvents();
+  EXPECT_EQ(connect("Sample", "", ""), "0");  // Empty arguments count as missing.
+  EXPECT_EQ(TestServer::TakeEvents(),
+            "Connect Driver=<x> DSN=<Sample> Host=<zürich> PORT=<4711> Pwd=<s;{e}c> Uid=<scott>");
   char name[20];
   EXPECT_EQ(SQLGetInfo(m_connection, SQL_DATA_SOURCE_NAME, name, sizeof name, nullptr), SQL_SUCCESS);
   EXPECT_STREQ(name, "Sample");

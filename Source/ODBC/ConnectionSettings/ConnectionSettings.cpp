@@ -57,11 +57,11 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
   constexpr char kFunction[] = "ConnectionSettings", kMask[] = "*****";
   SetSetting(u"DSN", dataSource);
   Log(kFunction, "DSN = " + Quote(dataSource));
-  if (!user.IsNull()) {
+  if (!user.IsEmpty()) {
     SetSetting(u"UID", user);
     Log(kFunction, "UID = \"" + GetLoggedValue(u"UID", user, kMask) + '"');
   }
-  if (!password.IsNull()) {
+  if (!password.IsEmpty()) {
     SetSetting(u"PWD", password);
     Log(kFunction, "PWD specified.");
   }

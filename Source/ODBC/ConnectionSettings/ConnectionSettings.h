@@ -15,7 +15,7 @@ namespace Kovra::ODBC {
 // uses each copy.
 class ConnectionSettings {
  public:
-  // Takes the arguments of SQLConnect. If `user` or `password` is null, the DSN's value applies.
+  // Takes the arguments of SQLConnect. If `user` or `password` is empty, the DSN's value applies.
   ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
                      const kovra_wstring& dataSource, const kovra_wstring& user,
                      const kovra_wstring& password);
