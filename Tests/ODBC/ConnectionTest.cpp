@@ -159,6 +159,10 @@ TEST_F(ConnectionTest, ReportsTheSupportedFunctions) {
       EXPECT_EQ(SQL_FUNC_EXISTS(all.data(), function), isSupported);
     }
   }
+  // Applications take SQL_GD_BLOCK as a promise that SQLSetPos works.
+  SQLUINTEGER extensions = 0;
+  EXPECT_EQ(SQLGetInfo(m_connection, SQL_GETDATA_EXTENSIONS, &extensions, 0, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(extensions, SQLUINTEGER{SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND});
   EXPECT_EQ(SQLGetFunctions(m_connection, SQL_API_SQLTABLES, nullptr), SQL_ERROR);
   EXPECT_EQ(GetStates(), "HY009");
 }

@@ -374,9 +374,9 @@ AttributeData Connection::GetInfoValue(SQLUSMALLINT infoType) const {
       break;
   }
   if (infoType == SQL_DATA_SOURCE_NAME) return AttributeData(m_connection->GetDataSourceName());
+  // SQL_GD_BLOCK is never set, because it needs SQLSetPos to select a row of the rowset.
   const bool isFull = GetDriver().GetDSIDriver().Get(DSI::DSI_DRIVER_FULL_GETDATA) == 1;
-  return AttributeData(std::uint32_t(
-      isFull ? SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BLOCK | SQL_GD_BOUND : SQL_GD_BLOCK));
+  return AttributeData(std::uint32_t(isFull ? SQL_GD_ANY_COLUMN | SQL_GD_ANY_ORDER | SQL_GD_BOUND : 0));
 }
 
 SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
