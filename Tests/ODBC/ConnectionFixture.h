@@ -74,7 +74,8 @@ class TestServer : public DSI::TestConnection {
   kovra_wstring ToNativeSQL(const kovra_wstring& sql, std::stop_token) override {
     if (sql == u"untranslatable") throw DSI::DSIException(u"FuncNotSupported");
     if (sql == u"BEGIN") GetTransactionStateListener()->NotifyBegin();
-    if (sql == u"ROLLBACK") GetTransactionStateListener()->NotifyRollback();
+    if (sql == u"ROLLBACK") GetTransactionStateListener()->NotifyRollback(false);
+    if (sql == u"COMMIT") GetTransactionStateListener()->NotifyCommit(true);
     return sql;
   }
 

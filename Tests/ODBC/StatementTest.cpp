@@ -467,6 +467,27 @@ TEST_F(StatementTest, ClosesOrKeepsItsCursorAfterATransaction) {
   }
 }
 
+// SQLNativeSql stands in for any call during which the data source commits on its own.
+TEST_F(StatementTest, KeepsItsResultsIfTheDataSourceCommits) {
+  const SQLHANDLE other = Allocate(SQL_HANDLE_STMT, m_connection);
+  const auto commit = [&] {
+    for (const char* sql : {"BEGIN", "COMMIT"})
+      EXPECT_EQ(SQLNativeSql(m_connection, Text(sql), SQL_NTS, nullptr, 0, nullptr), SQL_SUCCESS);
+    SQLExecDirect(other, Text("1 changed"), SQL_NTS);  // This call notifies the statements.
+  };
+  EXPECT_EQ(ExecDirect("5 changed, 3 rows, 2 rows"), SQL_SUCCESS);
+  commit();
+  SQLLEN count = 0;
+  EXPECT_EQ(SQLRowCount(m_statement, &count), SQL_SUCCESS);
+  EXPECT_EQ(count, 5);
+  EXPECT_EQ(SQLMoreResults(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+  commit();
+  EXPECT_EQ(GetOutcome(SQLFetch(m_statement)), "24000") << "The commit must close the cursor.";
+  EXPECT_EQ(SQLMoreResults(m_statement), SQL_SUCCESS);
+  EXPECT_EQ(Read(), "n: 1 2");
+}
+
 class Canceling : public StatementTest {
  protected:
   // Runs `call`, and cancels it from another thread as soon as `isReached` returns true.

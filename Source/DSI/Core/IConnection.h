@@ -23,12 +23,17 @@ class IStatement;
 
 // Receives notifications from a data source that begins or ends transactions on its own. The ODBC layer
 // implements and owns the listener.
+//
+// After the end of a transaction, every statement closes its cursor if SQL_CURSOR_COMMIT_BEHAVIOR or
+// SQL_CURSOR_ROLLBACK_BEHAVIOR is SQL_CB_CLOSE, and discards its other results too. A data source that ends a
+// transaction while it executes a statement passes true for `keepsResults`: SQLRowCount and SQLMoreResults
+// then still return the statements' results.
 class ITransactionStateListener {
  public:
   virtual ~ITransactionStateListener() = default;
   virtual void NotifyBegin() = 0;
-  virtual void NotifyCommit() = 0;
-  virtual void NotifyRollback() = 0;
+  virtual void NotifyCommit(bool keepsResults) = 0;
+  virtual void NotifyRollback(bool keepsResults) = 0;
 };
 
 // The data source's part of a connection handle. The handle owns this object, and its IEnvironment outlives

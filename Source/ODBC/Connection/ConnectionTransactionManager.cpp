@@ -30,7 +30,7 @@ void ConnectionTransactionManager::EndTransaction(SQLSMALLINT completionType) {
     m_isSuspended = true;
     throw;
   }
-  NotifyEnd(completionType);
+  NotifyEnd({completionType, /*keepsResults=*/false});
   NotifyStatements();
 }
 
@@ -49,16 +49,17 @@ void ConnectionTransactionManager::NotifyBegin() {
   }
 }
 
-void ConnectionTransactionManager::NotifyEnd(SQLSMALLINT completionType) {
+void ConnectionTransactionManager::NotifyEnd(End end) {
   if (!m_isInTransaction) kErrors.transactionOpen.Throw();
   AbandonTransaction();
-  m_pendingEnd = completionType;
+  m_pendingEnd = end;
 }
 
 void ConnectionTransactionManager::NotifyStatements() {
-  const SQLSMALLINT completionType = m_pendingEnd.exchange(kNone);
-  if (completionType == kNone) return;
-  for (const auto& statement : m_connection.GetStatements()) statement->EndTransaction(completionType);
+  const End end = m_pendingEnd.exchange(kNone);
+  if (end.completionType == kNone.completionType) return;
+  for (const auto& statement : m_connection.GetStatements())
+    statement->EndTransaction(end.completionType, end.keepsResults);
 }
 
 }  // namespace Kovra::ODBC

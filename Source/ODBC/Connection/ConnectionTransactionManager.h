@@ -38,19 +38,23 @@ class ConnectionTransactionManager : public DSI::ITransactionStateListener {
 
   // A data source calls these when it begins or ends a transaction on its own.
   void NotifyBegin() override;
-  void NotifyCommit() override { NotifyEnd(SQL_COMMIT); }
-  void NotifyRollback() override { NotifyEnd(SQL_ROLLBACK); }
+  void NotifyCommit(bool keepsResults) override { NotifyEnd({SQL_COMMIT, keepsResults}); }
+  void NotifyRollback(bool keepsResults) override { NotifyEnd({SQL_ROLLBACK, keepsResults}); }
 
  private:
-  void NotifyEnd(SQLSMALLINT completionType);
+  // How a transaction ended: SQL_COMMIT or SQL_ROLLBACK, and whether the statements keep their results.
+  struct End {
+    SQLSMALLINT completionType;
+    bool keepsResults;
+  };
+  void NotifyEnd(End end);
 
   Connection& m_connection;
   std::atomic<bool> m_isInTransaction = false;
   std::atomic<bool> m_isSuspended = false;
-  static constexpr SQLSMALLINT kNone = -1;
-  // The way the last transaction ended (SQL_COMMIT or SQL_ROLLBACK), or kNone once the statements have been
-  // notified.
-  std::atomic<SQLSMALLINT> m_pendingEnd = kNone;
+  static constexpr End kNone = {-1, false};
+  // The end of the last transaction, or kNone once the statements have been notified.
+  std::atomic<End> m_pendingEnd = kNone;
 };
 
 }  // namespace Kovra::ODBC

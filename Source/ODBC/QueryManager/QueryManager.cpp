@@ -66,8 +66,8 @@ void QueryManager::SetRowsetSize(SQLULEN rowsetSize) {
   m_rowsetSize = rowsetSize;
 }
 
-void QueryManager::CloseCursor() noexcept {
-  m_cursor.reset();
+void QueryManager::CloseResults() noexcept {
+  CloseCursor();
   m_dsiExecutor->NotifyCursorClosed();
 }
 

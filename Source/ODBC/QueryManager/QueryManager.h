@@ -56,8 +56,10 @@ class QueryManager {
     if (rowsetSize != m_rowsetSize) SetRowsetSize(rowsetSize);
     return *m_cursor;
   }
+  // Closes the cursor, if one is open. Its result stays current.
+  void CloseCursor() noexcept { m_cursor.reset(); }
   // Closes the cursor and notifies the data source that the results are no longer needed.
-  void CloseCursor() noexcept;
+  void CloseResults() noexcept;
 
  private:
   void UpdatePreparedColumns();

@@ -361,12 +361,12 @@ void Statement::EnterResult() {
 
 void Statement::CloseResults() {
   const bool hadCursor = IsInCursorState();
-  m_query->CloseCursor();
+  m_query->CloseResults();
   ReturnToQuery();
   if (hadCursor) m_attributes.RevertToSavedSettings();
 }
 
-void Statement::EndTransaction(SQLSMALLINT completionType) {
+void Statement::EndTransaction(SQLSMALLINT completionType, bool keepsResults) {
   try {
     const std::uint16_t behavior = m_connection->GetDSIConnection().Get(
         completionType == SQL_COMMIT ? DSI::DSI_CONN_CURSOR_COMMIT_BEHAVIOR
@@ -376,7 +376,13 @@ void Statement::EndTransaction(SQLSMALLINT completionType) {
     const std::lock_guard lock(m_statementLock);
     if (IsInNeedDataState()) return;  // an execution that still needs data has no results to close
     if (behavior == SQL_CB_DELETE) return DropQuery();
-    if (m_state >= StatementState::S4) CloseResults();
+    if (m_state < StatementState::S4) return;
+    if (!keepsResults) return CloseResults();
+    if (!IsInCursorState()) return;
+    m_query->CloseCursor();
+    m_ird->SetColumns(nullptr);
+    m_state = StatementState::S4;
+    m_attributes.RevertToSavedSettings();
   } catch (...) {
     PostCurrentException(kEndTransaction.name);
   }

@@ -82,8 +82,9 @@ class Statement : public HandleObject, public TaskHost {
   bool IsInCursorState() const { return m_state >= StatementState::S5; }
   bool IsInNeedDataState() const { return m_needDataState != NeedDataState::None; }
   // Closes or keeps the cursor after a commit or rollback, as the data source's SQL_CURSOR_COMMIT_BEHAVIOR or
-  // SQL_CURSOR_ROLLBACK_BEHAVIOR demands.
-  void EndTransaction(SQLSMALLINT completionType);
+  // SQL_CURSOR_ROLLBACK_BEHAVIOR demands. If `keepsResults` is true, a closed cursor's result stays current,
+  // so that SQLMoreResults can still return the results after it.
+  void EndTransaction(SQLSMALLINT completionType, bool keepsResults);
   // Sets an attribute that the statement inherits from its connection, and returns the old value.
   std::uint64_t ReplaceAttribute(SQLINTEGER attribute, std::uint64_t value) {
     return m_attributes.ReplaceAttribute(attribute, value);
