@@ -26,17 +26,7 @@ class Statement;
 
 // The object behind a connection handle. It connects to the data source, and owns the connection's statements
 // and explicitly allocated descriptors. The environment owns the connection, and any thread may call it.
-//
-// A thread takes the following locks in this order, and skips those that it does not need:
-// - The call lock (TaskHost) serializes the calls on one connection or statement handle.
-// - The execution lock serializes the executions of a connection. SQLCancel can end the wait for it.
-// - The connection lock is held by an execution, and by the functions that must not overlap with one, such as
-//   SQLDisconnect and SQLEndTran.
-// - The session lock is held exclusively to connect or disconnect. Functions such as SQLGetInfo hold it in
-//   shared mode, so that they do not wait for an execution.
-// - The statement lock (Statement) guards a statement's query and state.
-// - The descriptor lock (Descriptor) guards a descriptor's fields.
-// - The children lock guards the lists of statements, descriptors and cursor names.
+// ARCHITECTURE.md lists its locks in the order in which a thread takes them.
 class Connection : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;

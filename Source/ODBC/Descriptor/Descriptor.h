@@ -15,7 +15,7 @@ namespace Kovra::ODBC {
 // The object behind a descriptor handle, and the base class of the ARD, APD, IRD and IPD. It holds the header
 // fields and implements the ODBC descriptor functions. A statement owns its implicit descriptors. An explicit
 // descriptor is shared by its connection and the statements that use it. Any thread may call a descriptor at
-// any time; Connection.h gives the order of the locks.
+// any time; ARCHITECTURE.md gives the order of the locks.
 class Descriptor : public HandleObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DESC;

@@ -23,7 +23,7 @@ namespace Kovra::ODBC {
 // results. StatementState.h lists the functions that are allowed in each state.
 //
 // The connection owns the statement, and any thread may call it. The ODBC functions hold the statement lock
-// while they run; Connection.h gives the order of the locks. SQLCancel cancels a running function without
+// while they run; ARCHITECTURE.md gives the order of the locks. SQLCancel cancels a running function without
 // taking the statement lock.
 class Statement : public HandleObject, public TaskHost {
  public:
