@@ -4,7 +4,8 @@
 
 namespace Kovra::Support {
 
-// The events that the driver reports to a data source's EventHandler.
+// The events that the driver reports to a data source's EventHandler. The functions that ODBC allows to be
+// asynchronous, such as SQLExecute and SQLFetch, report only those calls that do run asynchronously.
 enum class Event : std::int32_t {
   ThreadBegin = 0,      // A thread of the pool has started.
   ThreadEnd = 1,        // A thread of the pool is about to end.
