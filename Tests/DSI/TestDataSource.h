@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <string>
@@ -10,6 +11,7 @@
 #include "DSI/Client/DSIEnvironment.h"
 #include "DSI/Client/DSIStatement.h"
 #include "DSI/Core/DSIException.h"
+#include "DSI/Core/ServerSemantics.h"
 #include "DSI/Core/SharedSingletonManager.h"
 #include "DSI/ParameterExecutor.h"
 
@@ -80,6 +82,12 @@ class TestEnvironment : public DSIEnvironment {
       [](IEnvironment& environment) { return std::make_unique<TestConnection>(environment); };
 };
 
+class TestServerSemantics : public ServerSemantics {
+ public:
+  using ServerSemantics::ServerSemantics;
+  std::array<std::uint8_t, 16> GetServerId() const override { return {0x4B, 0x6F, 0x76}; }
+};
+
 class TestDriver : public DSIDriver {
  public:
   TestDriver() { ++s_count; }
@@ -88,6 +96,9 @@ class TestDriver : public DSIDriver {
     return std::make_unique<TestEnvironment>(*this);
   }
   std::unique_ptr<ODBCSemantics> CreateODBCSemantics() override { return s_createSemantics(); }
+  std::unique_ptr<ServerSemantics> CreateServerSemantics() const override {
+    return std::make_unique<TestServerSemantics>(*this);
+  }
   Support::EventHandler GetEventHandler() override { return s_eventHandler; }
 
   inline static std::atomic<int> s_count = 0;  // the number of live drivers

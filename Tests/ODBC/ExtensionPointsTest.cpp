@@ -4,7 +4,6 @@
 
 #include "ConnectionFixture.h"
 #include "DSI/Client/ODBCIniReader.h"
-#include "DSI/Core/ServerSemantics.h"
 
 namespace Kovra::ODBC {
 namespace {
@@ -12,6 +11,7 @@ namespace {
 constexpr SQLINTEGER kColor = 30001, kSpeed = 30002;
 
 std::vector<std::string> s_notifications;
+const SQLHWND s_window = &s_notifications;  // a valid address that stands in for a window
 
 std::string Describe(std::int32_t attribute, const AttributeData& value) {
   return std::to_string(attribute) + "=" +
@@ -43,7 +43,8 @@ class CustomConnection : public TestServer {
   using TestServer::TestServer;
 
   void Connect(const DSI::DSIConnSettingRequestMap& settings) override {
-    s_notifications.push_back(IsPromptAllowed() ? "may prompt" : "may not prompt");
+    const bool mayPrompt = IsPromptAllowed() && GetParentWindow() == s_window;
+    s_notifications.push_back(mayPrompt ? "may prompt" : "may not prompt");
     TestServer::Connect(settings);
   }
   kovra_wstring GetQueryTimeoutKey() const override { return u"Timeout"; }
@@ -88,7 +89,7 @@ class ExtensionPoints : public ConnectionFixture {
   }
 
   void ConnectAndAllocate(const char* settings, SQLUSMALLINT completion = SQL_DRIVER_NOPROMPT) {
-    ASSERT_EQ(DriverConnect(m_connection, settings, completion), SQL_SUCCESS) << GetRecords();
+    ASSERT_EQ(DriverConnect(m_connection, settings, completion, s_window), SQL_SUCCESS) << GetRecords();
     m_statement = Allocate(SQL_HANDLE_STMT, m_connection);
   }
   SQLULEN Get(SQLINTEGER attribute) {
@@ -183,6 +184,7 @@ TEST_F(ExtensionPoints, IniFilesAndServerSemanticsAreAvailable) {
 
   const auto server = DSI::GetCurrentDriver()->CreateServerSemantics();
   EXPECT_EQ(server->GetServerVersion(), u"10.01.1120");
+  EXPECT_EQ(server->GetServerId(), (std::array<std::uint8_t, 16>{0x4B, 0x6F, 0x76}));
   const SqlTypeMetadata integer(*FindSqlType(TDW_SQL_SINTEGER), EncodingType::Utf8);
   EXPECT_EQ(server->DescribeType(integer).GetTypeSize(), 4u);
 }
