@@ -656,9 +656,7 @@ TEST_F(DataAtExecution, ReportsWhichSetFailed) {
     EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
     EXPECT_EQ(Outcome(SQLPutData(GetStatement(), const_cast<char*>("12"), 2)), "OK");
     EXPECT_EQ(Outcome(SQLParamData(GetStatement(), &token)), "need data");
-    SQLRETURN result = SQLPutData(GetStatement(), const_cast<char*>("xy"), 2);
-    if (result == SQL_SUCCESS) result = SQLParamData(GetStatement(), &token);
-    EXPECT_EQ(Outcome(result), "22018");
+    EXPECT_EQ(Outcome(SQLPutData(GetStatement(), const_cast<char*>("xy"), 2)), "22018");
     EXPECT_EQ(GetDiagnostics(), "22018 3/1");
     EXPECT_EQ(status, (std::array<SQLUSMALLINT, 4>{SQL_PARAM_UNUSED, SQL_PARAM_UNUSED, SQL_PARAM_ERROR,
                                                    SQL_PARAM_UNUSED}));
@@ -721,8 +719,7 @@ TEST_F(DataAtExecution, CanBeAbandonedAtEveryStep) {
         if (step < 4) {
           EXPECT_EQ(Outcome(SQLCancel(GetStatement())), "OK");
         } else {
-          EXPECT_EQ(Outcome(SQLPutData(GetStatement(), text, 3) | SQLParamData(GetStatement(), &token)),
-                    "22001");
+          EXPECT_EQ(Outcome(SQLPutData(GetStatement(), text, 1)), "22001");
         }
         EXPECT_EQ(execute(), "need data") << GetDiagnostics();
         EXPECT_EQ(Send({"new"}, 1), "OK") << GetDiagnostics();

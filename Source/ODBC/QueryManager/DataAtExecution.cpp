@@ -28,7 +28,6 @@ class DataAtExecution::Value {
     m_converter = StreamConverterFactory::CreateStreamConverter(
         m_type.GetEncoding(), m_mode == Mode::Text ? target.GetEncoding() : EncodingType::Utf8, false);
     m_buffer.resize(owner.m_chunkSize);
-    m_converter->SetTarget(m_buffer.data(), m_buffer.size());
   }
 
   void Put(void* data, SQLLEN length) {
@@ -109,19 +108,17 @@ class DataAtExecution::Value {
     Push();
   }
 
-  // Transcodes the pending input and sends each full buffer to the data source. If `isFinal` is true, it also
-  // sends the last, partly filled buffer.
+  // Transcodes the pending input and passes it on at once, so that an invalid part fails its own SQLPutData.
   void Transcode(bool isFinal) {
-    for (bool hasMore = true; hasMore;) {
-      const std::int64_t length = m_converter->Convert(isFinal);
-      if (length < 0) return;
-      hasMore = !isFinal || m_converter->HasPendingInput();
-      if (length > 0) m_mode == Mode::Text ? Push(m_buffer.data(), length) : PushHexDigits(length);
+    do {
       m_converter->SetTarget(m_buffer.data(), m_buffer.size());
-    }
+      m_converter->Convert(isFinal);
+      const std::size_t length = m_converter->GetTargetLength();
+      if (length > 0) m_mode == Mode::Text ? Push(m_buffer.data(), length) : PushHexDigits(length);
+    } while (m_converter->HasPendingInput());
   }
 
-  void PushHexDigits(std::int64_t length) {
+  void PushHexDigits(std::size_t length) {
     std::vector<std::byte> bytes(length / 2 + 1);
     const std::string_view text(reinterpret_cast<const char*>(m_buffer.data()), length);
     const std::byte* const end = m_hexParser.Parse(text, bytes.data());

@@ -83,6 +83,8 @@ class StreamConverter : public IStreamConverter {
     return m_isTargetFull || isFinal ? m_target.next - m_targetStart : -1;
   }
 
+  std::size_t GetTargetLength() const override { return m_target.next - m_targetStart; }
+
   bool HasPendingInput() const override { return m_hasInput; }
 
   void Reset() override {

@@ -33,6 +33,9 @@ class IStreamConverter {
   // means that no source chunk follows, so an incomplete character at the end is invalid input.
   virtual std::int64_t Convert(bool isFinal) = 0;
 
+  // Returns the number of bytes in the target so far, without the terminator.
+  virtual std::size_t GetTargetLength() const = 0;
+
   // Returns true if the source has not been consumed, or if converted bytes are waiting for the next target.
   virtual bool HasPendingInput() const = 0;
 
