@@ -31,6 +31,8 @@ namespace Kovra::DSI {
 //   fail=2;     reports an error for the second set; may be repeated for other sets
 //   warn=2;     reports a warning for the second set
 //   stop=2;     throws when it reaches the second set
+//   post        catches the error of an invalid input value and posts it
+//   replace     catches the error of an invalid input value and throws its own
 //   late        delivers the statuses and output values after the last result
 //   count       returns the number of successful sets as a row count, instead of rows
 //   strict      doesn't support default values (SQL_DEFAULT_PARAM)
@@ -85,7 +87,7 @@ class ParameterExecutor : public IQueryExecutor {
       columns->AddColumn({type, MakeColumn(type->GetLength())});
     }
     std::uint64_t rowCount = 0;
-    for (std::uint64_t set = 1; sets.inputs.MoveToNextSet(); ++set) {
+    for (std::uint64_t set = 1; MoveToNextSet(sets.inputs, set); ++set) {
       if (stop.stop_requested()) throw DSIException(Support::DIAG_HY008, u"FuncNotSupported");
       if (HasWord("stop", set)) throw MakeError(Support::DIAG_23000, set);
       m_rows->emplace_back();
@@ -195,6 +197,17 @@ class ParameterExecutor : public IQueryExecutor {
 
   static Support::ErrorException MakeError(Support::DiagState state, std::uint64_t set) {
     return {state, Support::COMPONENT_DSI, u"FuncNotSupported", {}, static_cast<std::int32_t>(set), 1};
+  }
+
+  bool MoveToNextSet(IParameterSetIterator& inputs, std::uint64_t set) const {
+    try {
+      return inputs.MoveToNextSet();
+    } catch (const Support::ErrorException& error) {
+      if (HasWord("replace")) throw MakeError(Support::DIAG_23000, set);
+      if (!HasWord("post")) throw;
+      m_warnings.GetWarningListener()->PostError(error);
+      return false;
+    }
   }
 
   void FinishSet(const ParameterSets& sets, std::uint64_t set) {

@@ -208,6 +208,8 @@ TEST_F(Parameters, ReportWhichSetFailed) {
       {"?", 0, "22018", "22018 1/1", "", {kError, kUnused, kUnused, kUnused, kUnused}, 1},
       {"?", 2, "22018", "22018 3/1", "", {kOk, kUnused, kError, kUnused, kUnused}, 3},
       {"?", 4, "22018", "22018 5/1", "", {kOk, kUnused, kOk, kOk, kError}, 5},
+      {"? post", 2, "22018", "22018 3/1, 22018 3/1", "", {kOk, kUnused, kError, kUnused, kUnused}, 3},
+      {"? replace", 2, "23000", "23000 3/1", "", {kOk, kUnused, kError, kUnused, kUnused}, 3},
       {"? fail=1;", -1, "info", "23000 1/1", "0, 2, 3, 4", {kError, kUnused, kOk, kOk, kOk}, 5},
       {"? fail=2; warn=3;",
        -1,
@@ -637,7 +639,20 @@ TEST_F(DataAtExecution, ValuesOfSeveralSetsAreRequestedInOrder) {
   }
 }
 
-// Depending on the type, the error comes from SQLPutData or from the SQLParamData call that ends the value.
+// The data source reports the failures before the values have been sent. They must show in the last call,
+// which returns the outcome.
+TEST_F(DataAtExecution, ReportsTheFailuresOfEarlierCalls) {
+  SQLLEN lengths[2] = {SQL_DATA_AT_EXEC, SQL_DATA_AT_EXEC};
+  Bind(1, SQL_C_CHAR, SQL_VARCHAR, 4, nullptr, lengths);
+  for (const SQLULEN sets : {1, 2}) {
+    Set(SQL_ATTR_PARAMSET_SIZE, sets);
+    EXPECT_EQ(Execute("? streaming fail=1;"), "need data");
+    EXPECT_EQ(Send({"a"}, 1), sets == 1 ? "23000" : "info");
+    EXPECT_EQ(GetDiagnostics(), "23000 1/1");
+    SQLFreeStmt(GetStatement(), SQL_CLOSE);
+  }
+}
+
 TEST_F(DataAtExecution, ReportsWhichSetFailed) {
   std::array<SQLLEN, 4> lengths;
   lengths.fill(SQL_DATA_AT_EXEC);

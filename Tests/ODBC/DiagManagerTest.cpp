@@ -136,18 +136,21 @@ TEST_F(DiagManagerTest, LoadsTheTruncationMessageOnce) {
   EXPECT_EQ(m_messages.m_loadCount, 2);
 }
 
-TEST_F(DiagManagerTest, MapsRowNumbersToTheApplicationsParameterSets) {
+TEST_F(DiagManagerTest, MapsTheParameterSetsOfTheDataSource) {
   struct EverySecond : ParameterSetMapper {
-    std::uint64_t GetApplicationSet(std::uint64_t set) const override { return 2 * set + 1; }
+    void MapToRowNumber(ErrorException& error) const override {
+      error.SetRowNumber(2 * error.GetRowNumber(), true);
+    }
   } mapper;
+  const ErrorException error(DIAG_22003, COMPONENT_DSI, u"Key", {}, 3);
   m_diagnostics.RegisterParameterSetMapper(mapper);
-  Post(DIAG_22003, -1);
-  Post(DIAG_22003, 3);
+  m_diagnostics.GetDataSourceListener().PostError(error);
+  m_diagnostics.PostError(error);
   m_diagnostics.UnregisterParameterSetMapper(mapper);
-  Post(DIAG_22003, 7);
-  EXPECT_EQ(GetNumber<SQLLEN>(1, SQL_DIAG_ROW_NUMBER), -1);
-  EXPECT_EQ(GetNumber<SQLLEN>(2, SQL_DIAG_ROW_NUMBER), 6);
-  EXPECT_EQ(GetNumber<SQLLEN>(3, SQL_DIAG_ROW_NUMBER), 7);
+  m_diagnostics.GetDataSourceListener().PostWarning(error);
+  EXPECT_EQ(GetNumber<SQLLEN>(1, SQL_DIAG_ROW_NUMBER), 3);
+  EXPECT_EQ(GetNumber<SQLLEN>(2, SQL_DIAG_ROW_NUMBER), 3);
+  EXPECT_EQ(GetNumber<SQLLEN>(3, SQL_DIAG_ROW_NUMBER), 6);
 }
 
 TEST_F(DiagManagerTest, LetsOneThreadPostWhileAnotherReads) {

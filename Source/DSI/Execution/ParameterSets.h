@@ -9,7 +9,7 @@ namespace Kovra::DSI {
 
 // Iterates once, in order, over the parameter sets of an execution. Sets are numbered from 1, like the rows
 // of diagnostic records. Sets that the application excludes with SQL_PARAM_IGNORE are skipped and have no
-// number.
+// number. Errors and warnings use these numbers too; the ODBC layer translates them for the application.
 class IParameterSetIterator {
  public:
   virtual ~IParameterSetIterator() = default;

@@ -47,7 +47,7 @@ ForwardOnlyCursor::ForwardOnlyCursor(DSI::IStatement& statement, DSI::IResult& r
 }
 
 ForwardOnlyCursor::~ForwardOnlyCursor() {
-  m_statement.RegisterWarningListener(&m_diagnostics);
+  m_statement.RegisterWarningListener(&m_diagnostics.GetDataSourceListener());
   try {
     m_result.CloseCursor();
   } catch (...) {

@@ -28,12 +28,37 @@ void ParameterSetStatuses::Start(std::uint64_t size, const SQLUSMALLINT* operati
   m_defaultStatus = SQL_PARAM_UNUSED;
   m_mayIgnoreSets = operations != nullptr;
   m_executedSets.clear();
-  for (std::uint64_t i = 0; operations && i < m_size; ++i)
-    if (operations[i] != SQL_PARAM_IGNORE) m_executedSets.push_back(i);
+  for (std::uint64_t set = 1; operations && set <= m_size; ++set)
+    if (operations[set - 1] != SQL_PARAM_IGNORE) m_executedSets.push_back(set);
 }
 
+// Translating between the two numberings
+
+std::uint64_t ParameterSetStatuses::GetPosition(std::uint64_t number) const {
+  if (number == 0 || number > GetSetCount()) return 0;
+  return m_mayIgnoreSets ? m_executedSets[number - 1] : number;
+}
+
+std::uint64_t ParameterSetStatuses::GetDataSourceNumber(std::uint64_t set) const {
+  if (!m_mayIgnoreSets) return set;
+  return std::ranges::lower_bound(m_executedSets, set) - m_executedSets.begin() + 1;
+}
+
+void ParameterSetStatuses::MapToRowNumber(ErrorException& error) const {
+  if (error.GetRowNumber() < 1) return;
+  if (const std::uint64_t set = GetPosition(error.GetRowNumber()))
+    error.SetRowNumber(static_cast<std::int32_t>(set), /*overwrite=*/true);
+}
+
+std::uint64_t ParameterSetStatuses::GetNextSet(std::uint64_t set) const {
+  if (!m_mayIgnoreSets) return set < m_size ? set + 1 : 0;
+  const auto next = std::ranges::upper_bound(m_executedSets, set);
+  return next == m_executedSets.end() ? 0 : *next;
+}
+
+// Statuses
+
 SQLUSMALLINT& ParameterSetStatuses::At(std::uint64_t set) {
-  if (set == 0 || set > GetSetCount()) kErrors.noSuchParameterSet.Throw();
   if (set > m_statuses.size()) m_statuses.resize(set, m_defaultStatus);
   return m_statuses[set - 1];
 }
@@ -44,16 +69,27 @@ SQLUSMALLINT ParameterSetStatuses::GetOdbcStatus(std::uint64_t set) const {
                                                                         : status;
 }
 
-DSI::IParameterSetStatuses::Status ParameterSetStatuses::GetStatus(std::uint64_t set) const {
-  return static_cast<Status>(std::ranges::find(kStatuses, GetOdbcStatus(set)) - kStatuses);
+DSI::IParameterSetStatuses::Status ParameterSetStatuses::GetStatus(std::uint64_t number) const {
+  const SQLUSMALLINT status = GetOdbcStatus(GetPosition(number));
+  return static_cast<Status>(std::ranges::find(kStatuses, status) - kStatuses);
 }
 
-void ParameterSetStatuses::SetStatus(std::uint64_t set, Status status) { Update(At(set), status); }
+void ParameterSetStatuses::SetStatus(std::uint64_t number, Status status) {
+  const std::uint64_t set = GetPosition(number);
+  if (set == 0) kErrors.noSuchParameterSet.Throw();
+  Update(At(set), status);
+}
 
 void ParameterSetStatuses::SetAllStatuses(Status status) {
+  if (m_mayIgnoreSets) {
+    for (const std::uint64_t set : m_executedSets) Update(At(set), status);
+    return;
+  }
   for (SQLUSMALLINT& current : m_statuses) Update(current, status);
   Update(m_defaultStatus, status);
 }
+
+void ParameterSetStatuses::SetError(std::uint64_t set) { Update(At(set), Status::Error); }
 
 bool ParameterSetStatuses::HasError() const {
   return m_defaultStatus == SQL_PARAM_ERROR || std::ranges::count(m_statuses, SQL_PARAM_ERROR) > 0;
@@ -66,18 +102,15 @@ bool ParameterSetStatuses::HasSuccess() const {
 bool ParameterSetStatuses::HasSucceeded(std::uint64_t set) const { return IsSuccess(GetOdbcStatus(set)); }
 
 std::uint64_t ParameterSetStatuses::GetProcessedCount() const {
-  std::uint64_t last = m_defaultStatus == SQL_PARAM_UNUSED ? m_statuses.size() : GetSetCount();
-  while (last > 0 && last <= m_statuses.size() && m_statuses[last - 1] == SQL_PARAM_UNUSED) --last;
-  if (last == 0) return 0;
-  const bool isAll = last == GetSetCount() && GetStatus(last) != Status::Error;
-  return isAll ? m_size : GetApplicationSet(last - 1) + 1;
+  std::uint64_t last = m_defaultStatus == SQL_PARAM_UNUSED ? m_statuses.size() : m_size;
+  while (last > 0 && GetOdbcStatus(last) == SQL_PARAM_UNUSED) --last;
+  const bool isAll = last > 0 && GetNextSet(last) == 0 && GetOdbcStatus(last) != SQL_PARAM_ERROR;
+  return isAll ? m_size : last;
 }
 
 void ParameterSetStatuses::CopyTo(std::span<SQLUSMALLINT> statuses) const {
   const std::uint64_t count = std::min<std::uint64_t>(statuses.size(), m_size);
-  std::fill_n(statuses.begin(), count, SQL_PARAM_UNUSED);
-  for (std::uint64_t i = 0; i < GetSetCount() && GetApplicationSet(i) < count; ++i)
-    statuses[GetApplicationSet(i)] = GetOdbcStatus(i + 1);
+  for (std::uint64_t set = 1; set <= count; ++set) statuses[set - 1] = GetOdbcStatus(set);
 }
 
 }  // namespace Kovra::ODBC

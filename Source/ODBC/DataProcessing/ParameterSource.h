@@ -30,10 +30,11 @@ class ParameterSource final : public DSI::IParameterSource {
   SqlData& GetValue() const { return *m_value; }
   State GetState() const { return m_state; }
   void SetState(State state) { m_state = state; }
-  // Marks the value as SQL_DEFAULT_PARAM. GetInputData then throws 07S01, with `set` as the row number.
-  void SetDefault(std::uint64_t set) {
+  // Marks the value as SQL_DEFAULT_PARAM. GetInputData then throws 07S01 to the data source, with
+  // `setNumber`, the data source's number of the parameter set, as the row number.
+  void SetDefault(std::uint64_t setNumber) {
     m_state = State::Default;
-    m_defaultSet = static_cast<std::int32_t>(set);
+    m_defaultSet = static_cast<std::int32_t>(setNumber);
   }
 
   std::uint16_t GetParameterNumber() const override { return m_number; }

@@ -12,8 +12,8 @@ namespace Kovra::ODBC {
 
 namespace {
 
-[[noreturn]] void ThrowAt(std::uint64_t set, std::uint16_t parameter, const DiagCondition& condition) {
-  throw ODBCException(condition, {}, static_cast<std::int32_t>(set), parameter);
+[[noreturn]] void ThrowForParameter(std::uint16_t number, const DiagCondition& condition) {
+  throw ODBCException(condition, {}, /*row=*/0, number);
 }
 
 // Reads a length or an indicator, or returns `otherwise` if `source` is null. `source` need not be aligned.
@@ -67,7 +67,7 @@ void ParameterTransfer::Describe(const ImplParamDescriptor& ipd, std::uint16_t c
     const auto description = ipd.GetParameter(number);
     if (!description || description->type->GetConciseType() == 0) {
       m_descriptions.clear();
-      ThrowAt(0, number, kErrors.parametersNotBound);
+      ThrowForParameter(number, kErrors.parametersNotBound);
     }
     const auto add = [&](auto& iterator, auto parameter) {
       iterator.sources.push_back(&parameter->source);
@@ -102,7 +102,7 @@ void ParameterTransfer::Bind() {
   const auto bind = [&](auto& parameter, auto makeConverter) {
     const std::uint16_t number = parameter.source.GetParameterNumber();
     const Binding* const binding = m_apd->FindBinding(number);
-    if (!binding) ThrowAt(0, number, kErrors.parametersNotBound);
+    if (!binding) ThrowForParameter(number, kErrors.parametersNotBound);
     const SqlTypeMetadata& sqlType = *parameter.source.GetDescription().type;
     try {
       const SqlCTypeMetadata type = m_apd->ResolveDefaultType(number, binding->type, sqlType);
@@ -110,7 +110,7 @@ void ParameterTransfer::Bind() {
       parameter.elementSize = type.GetBufferLength();
       makeConverter(sqlType, type);
     } catch (const InvalidTypeConversionException&) {
-      ThrowAt(0, number, kErrors.cannotConvert);
+      ThrowForParameter(number, kErrors.cannotConvert);
     } catch (ErrorException& error) {
       error.SetColumnNumber(number, /*overwrite=*/false);
       throw;
@@ -131,7 +131,7 @@ void ParameterTransfer::Bind() {
 }
 
 SetLocation ParameterTransfer::GetLocation(std::uint64_t set) const {
-  return {m_offset, m_bindType, m_statuses.GetApplicationSet(set - 1)};
+  return {m_offset, m_bindType, set - 1};
 }
 
 // Data at execution
@@ -152,7 +152,7 @@ bool ParameterTransfer::WillPushValues(const AppDescriptor& apd, std::uint16_t c
 }
 
 void ParameterTransfer::FindPushedValues() {
-  for (std::uint64_t set = 1; set <= m_statuses.GetSetCount(); ++set) {
+  for (std::uint64_t set = 0; (set = m_statuses.GetNextSet(set)) != 0;) {
     const std::uintptr_t offset = GetLocation(set).GetLengthOffset();
     for (const auto& input : m_inputs.parameters) {
       const Binding& binding = input->binding;
@@ -174,62 +174,60 @@ Binding ParameterTransfer::GetPushedBinding(const AppDescriptor& apd, std::uint1
 // Input
 
 bool ParameterTransfer::ReadNextSet() {
-  if (m_inputs.set >= m_statuses.GetSetCount()) return false;
-  const std::uint64_t set = ++m_inputs.set;
+  const std::uint64_t set = m_statuses.GetNextSet(m_inputs.set);
+  if (set == 0) return false;
+  m_inputs.set = set;
   try {
     if (!m_inputs.parameters.empty()) LockBindings();
-    const SetLocation location = GetLocation(set);
-    for (const auto& input : m_inputs.parameters) Read(*input, location);
+    for (const auto& input : m_inputs.parameters) Read(*input);
   } catch (...) {
     SetError(set);
-    m_inputs.set = m_statuses.GetSetCount();  // No set is read after an error.
+    m_inputs.set = m_statuses.GetArraySize();  // No set is read after an error.
     m_readError = std::current_exception();
     throw;
   }
   return true;
 }
 
-// An error gets the set's position in the application's arrays as its row number, because its message may
-// quote that number. A warning gets the number that omits ignored sets, and DiagManager converts it.
-void ParameterTransfer::Read(Input& input, const SetLocation& location) {
+void ParameterTransfer::Read(Input& input) {
   using enum ParameterSource::State;
   const std::uint64_t set = m_inputs.set;
-  const auto row = static_cast<std::int32_t>(location.index + 1);
   const std::uint16_t number = input.source.GetParameterNumber();
   if (m_nextPushed < m_pushed.size() && m_pushed[m_nextPushed].set == set &&
       m_pushed[m_nextPushed].parameter == number) {
     ++m_nextPushed;
     return input.source.SetState(Pushed);
   }
+  const SetLocation location = GetLocation(set);
   const std::uintptr_t offset = location.GetLengthOffset();
   const SQLLEN indicator = ReadLength(AddOffset(input.binding.indicator, offset), 0);
   SQLLEN length = input.binding.length == input.binding.indicator && input.binding.length
                       ? indicator
                       : ReadLength(AddOffset(input.binding.length, offset), SQL_NTS);
-  if (length == SQL_DEFAULT_PARAM) return input.source.SetDefault(set);
+  if (length == SQL_DEFAULT_PARAM) return input.source.SetDefault(m_statuses.GetDataSourceNumber(set));
   input.source.SetState(ParameterSource::State::Input);
   if (indicator == SQL_NULL_DATA) return input.source.GetValue().SetNull(true);
 
-  std::byte* const data = AddOffset(input.binding.data, location.GetDataOffset(input.elementSize));
-  const SqlCTypeMetadata& type = input.buffer.GetMetadata();
-  if (!type.IsFixedSize()) {
-    if (length == SQL_NTS && data)
-      length =
-          static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
-    if (length < 0 || (length > 0 && !data)) ThrowAt(row, number, kErrors.invalidLength);
-  } else if (!data) {
-    ThrowAt(row, number, kErrors.parametersNotBound);
-  }
-  input.buffer.SetDataPointer(data);
-  input.buffer.SetLength(static_cast<std::size_t>(length));
   try {
+    std::byte* const data = AddOffset(input.binding.data, location.GetDataOffset(input.elementSize));
+    const SqlCTypeMetadata& type = input.buffer.GetMetadata();
+    if (!type.IsFixedSize()) {
+      if (length == SQL_NTS && data)
+        length =
+            static_cast<SQLLEN>(WideStringConverter::GetNulTerminatedStringLength(data, type.GetEncoding()));
+      if (length < 0 || (length > 0 && !data)) kErrors.invalidLength.Throw();
+    } else if (!data) {
+      kErrors.parametersNotBound.Throw();
+    }
+    input.buffer.SetDataPointer(data);
+    input.buffer.SetLength(static_cast<std::size_t>(length));
     const ConversionResult* const result = input.converter->Convert(input.buffer, input.source.GetValue());
     if (!result) return;
-    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : static_cast<std::int32_t>(set),
-                              /*throwErrors=*/true);
+    result->PostToDiagnostics(m_diagnostics, number, static_cast<std::int32_t>(set), /*throwErrors=*/true);
     m_statuses.AddWarning(set);
   } catch (ErrorException& error) {
-    error.SetRowNumber(row, /*overwrite=*/false);
+    // The error passes through the data source, so it names the set by the data source's number.
+    error.SetRowNumber(static_cast<std::int32_t>(m_statuses.GetDataSourceNumber(set)), /*overwrite=*/true);
     error.SetColumnNumber(number, /*overwrite=*/false);
     throw;
   }
@@ -240,10 +238,9 @@ void ParameterTransfer::Read(Input& input, const SetLocation& location) {
 void ParameterTransfer::WriteOutputs() {
   if (!std::exchange(m_hasUnwrittenOutputs, false)) return;
   LockBindings();
-  const SetLocation location = GetLocation(m_outputs.set);
   // The application may have bound smaller arrays since the execution began.
-  if (location.index >= std::max<SQLULEN>(m_apd->GetArraySize(), 1)) return;
-  for (const auto& output : m_outputs.parameters) Write(*output, location);
+  if (m_outputs.set > std::max<SQLULEN>(m_apd->GetArraySize(), 1)) return;
+  for (const auto& output : m_outputs.parameters) Write(*output);
 }
 
 void ParameterTransfer::WriteOutputsOfSuccessfulSet() {
@@ -252,8 +249,9 @@ void ParameterTransfer::WriteOutputsOfSuccessfulSet() {
 
 bool ParameterTransfer::MoveToNextOutputSet() {
   WriteOutputs();
-  if (m_outputs.set >= m_statuses.GetSetCount()) return false;
-  ++m_outputs.set;
+  const std::uint64_t set = m_statuses.GetNextSet(m_outputs.set);
+  if (set == 0) return false;
+  m_outputs.set = set;
   m_hasUnwrittenOutputs = !m_outputs.parameters.empty();
   for (const auto& output : m_outputs.parameters) {
     output->source.SetState(ParameterSource::State::Output);
@@ -262,26 +260,24 @@ bool ParameterTransfer::MoveToNextOutputSet() {
   return true;
 }
 
-void ParameterTransfer::Write(Output& output, const SetLocation& location) {
+void ParameterTransfer::Write(Output& output) {
   const Binding& binding = output.binding;
   const bool isWritten = output.source.GetState() == ParameterSource::State::Written;
   const bool isInput = output.source.GetDescription().IsInput();
   if (!binding.data || (isInput && !isWritten && !binding.indicator)) return;
+  const SetLocation location = GetLocation(m_outputs.set);
   const std::uintptr_t offset = location.GetLengthOffset();
   const std::uint16_t number = output.source.GetParameterNumber();
-  const auto set = static_cast<std::int32_t>(m_outputs.set);
+  const auto row = static_cast<std::int32_t>(m_outputs.set);
   try {
     const ConversionResult* const result = output.writer->Write(
         output.source.GetValue(), AddOffset(binding.data, location.GetDataOffset(output.elementSize)),
         AddOffset(binding.length, offset), AddOffset(binding.indicator, offset));
     if (!result) return;
-    // An error's message may quote the row number, so it must be the set's position in the application's
-    // arrays.
-    const auto row = static_cast<std::int32_t>(location.index + 1);
-    result->PostToDiagnostics(m_diagnostics, number, result->IsError() ? row : set, /*throwErrors=*/true);
+    result->PostToDiagnostics(m_diagnostics, number, row, /*throwErrors=*/true);
     m_statuses.AddWarning(m_outputs.set);
   } catch (ErrorException& error) {
-    error.SetRowNumber(set, /*overwrite=*/true);
+    error.SetRowNumber(row, /*overwrite=*/true);
     error.SetColumnNumber(number, /*overwrite=*/false);
     m_diagnostics.PostError(error);
     SetError(m_outputs.set);
@@ -293,10 +289,6 @@ void ParameterTransfer::Continue(const AppDescriptor& apd) {
   m_apd = &apd;
   m_outputs.set = 0;
   m_pushed.clear();  // The values have been sent, so the application may now change its bindings.
-}
-
-void ParameterTransfer::RethrowReadError() const {
-  if (m_readError) std::rethrow_exception(m_readError);
 }
 
 }  // namespace Kovra::ODBC

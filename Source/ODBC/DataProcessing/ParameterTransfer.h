@@ -40,9 +40,13 @@ struct SetLocation {
 // calls, but not while sets are converted.
 //
 // A "pushed" value is a data-at-execution value, which the application sends with SQLPutData.
+// ParameterSetStatuses.h explains how parameter sets are numbered.
 class ParameterTransfer {
  public:
-  using PushedValue = DSI::IQueryExecutor::PushedValue;
+  struct PushedValue {
+    std::uint64_t set;
+    std::uint16_t parameter;
+  };
 
   // The arguments must outlive the object.
   ParameterTransfer(const TypeFactoryProvider& types, DiagManager& diagnostics);
@@ -63,18 +67,33 @@ class ParameterTransfer {
   void WriteOutputs();
   // Writes the output values of the current set after a failed execution, if that set succeeded.
   void WriteOutputsOfSuccessfulSet();
-  // Rethrows the error from reading an input value, if there was one. The data source may have caught that
-  // error.
-  void RethrowReadError() const;
+  // Runs `call`, which calls the data source's executor. Errors and warnings from the data source name a
+  // parameter set by the data source's number, which is translated here. If an input value can't be read, the
+  // error is thrown even if the data source has caught it.
+  template <class Call>
+  void CallDataSource(Call&& call) {
+    const struct Registration {
+      ~Registration() { diagnostics.UnregisterParameterSetMapper(statuses); }
+      DiagManager& diagnostics;
+      const ParameterSetStatuses& statuses;
+    } registration{m_diagnostics, m_statuses};
+    m_diagnostics.RegisterParameterSetMapper(m_statuses);
+    try {
+      call();
+      if (m_readError) std::rethrow_exception(m_readError);
+    } catch (ErrorException& error) {
+      const std::uint64_t set = m_statuses.GetPosition(error.GetRowNumber());
+      if (set != 0 && error.GetDiagState() == kErrors.noDefaultValue.state) SetError(set);
+      m_statuses.MapToRowNumber(error);
+      throw;
+    }
+  }
   // Releases the APD's lock, if it is held.
   void UnlockBindings() { m_lock = {}; }
 
   DSI::ParameterSets GetSets() { return {m_inputs, m_outputs, m_statuses}; }
-  // Returns whether reading an input value failed. That error's row number is already the set's position in
-  // the application's arrays.
-  bool HasReadError() const { return m_readError != nullptr; }
   const ParameterSetStatuses& GetStatuses() const { return m_statuses; }
-  void SetError(std::uint64_t set) { m_statuses.SetStatus(set, ParameterSetStatuses::Status::Error); }
+  void SetError(std::uint64_t set) { m_statuses.SetError(set); }
   void AddWarning(std::uint64_t set) { m_statuses.AddWarning(set); }
 
   // Returns the data-at-execution values, ordered by set and then by parameter.
@@ -106,9 +125,9 @@ class ParameterTransfer {
   SetLocation GetLocation(std::uint64_t set) const;
 
   bool ReadNextSet();
-  void Read(Input& input, const SetLocation& location);
+  void Read(Input& input);
   bool MoveToNextOutputSet();
-  void Write(Output& output, const SetLocation& location);
+  void Write(Output& output);
 
   // Lets the data source iterate over the sets, either to read their inputs or to write their outputs.
   template <class Parameter, bool (ParameterTransfer::*kMove)()>

@@ -1,6 +1,7 @@
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 #include <utility>
 
@@ -72,9 +73,7 @@ SqlState DiagManager::GetVisibleState(DiagState state) const {
 
 void DiagManager::AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state,
                             Cell cell) {
-  SQLLEN row = cell.row;
-  if (m_parameterSetMapper && row >= 1) row = m_parameterSetMapper->GetApplicationSet(row - 1) + 1;
-  m_records.push_back({std::move(message), sqlState, state, row, cell.column});
+  m_records.push_back({std::move(message), sqlState, state, cell.row, cell.column});
   m_areRecordsSorted = m_records.size() == 1;
 }
 
@@ -135,6 +134,24 @@ bool DiagManager::HasSqlState(DiagState state) const {
 std::size_t DiagManager::GetNumRecords() const {
   const std::lock_guard lock(m_lock);
   return m_records.size();
+}
+
+std::vector<DiagManager::Record> DiagManager::GetErrors() const {
+  std::vector<Record> errors;
+  if (!m_hasError) return errors;
+  const std::lock_guard lock(m_lock);
+  std::ranges::copy_if(m_records, std::back_inserter(errors), [](const Record& record) {
+    return !record.isTransient && !record.sqlState.GetText().starts_with("01");
+  });
+  return errors;
+}
+
+void DiagManager::PostAgain(const std::vector<Record>& errors) {
+  if (errors.empty()) return;
+  const std::lock_guard lock(m_lock);
+  m_records.insert(m_records.end(), errors.begin(), errors.end());
+  m_areRecordsSorted = false;
+  m_hasError = true;
 }
 
 void DiagManager::OnNewResult(const DSI::IResult& result) {
@@ -243,6 +260,12 @@ void DiagManager::SetODBCVersion(SQLINTEGER version) {
 
 bool DiagManager::IsODBCVersion(SQLINTEGER version) const {
   return m_odbcVersion == version || (version == SQL_OV_ODBC3 && m_odbcVersion == SQL_OV_ODBC3_80);
+}
+
+ErrorException DiagManager::MapParameterSet(ErrorException exception) const {
+  const std::lock_guard lock(m_lock);
+  if (m_parameterSetMapper) m_parameterSetMapper->MapToRowNumber(exception);
+  return exception;
 }
 
 void DiagManager::RegisterParameterSetMapper(const ParameterSetMapper& mapper) {

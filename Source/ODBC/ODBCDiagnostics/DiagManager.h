@@ -16,17 +16,17 @@
 
 namespace Kovra::ODBC {
 
-// Maps the index of an executed parameter set to its index in the application's arrays. The two differ when
-// the application marks sets as SQL_PARAM_IGNORE. Both count from 0.
+// Translates the parameter sets of errors and warnings that come from the data source.
 class ParameterSetMapper {
  public:
   virtual ~ParameterSetMapper() = default;
-  virtual std::uint64_t GetApplicationSet(std::uint64_t executedSet) const = 0;
+  // Replaces the data source's number of a parameter set, which is in the row number, with the set's position
+  // in the application's arrays. The two differ when the application ignores sets (SQL_PARAM_IGNORE).
+  virtual void MapToRowNumber(ErrorException& error) const = 0;
 };
 
 // Holds the diagnostic records of one handle, which SQLGetDiagRec and SQLGetDiagField read. All layers post
-// here; the data source's objects use it as their warning listener. The handle's HandleObject owns it, and
-// any thread may call it.
+// here. The handle's HandleObject owns it, and any thread may call it.
 //
 // Records stay until the next call on the handle clears them. They are read in the order that ODBC
 // prescribes: by row, errors before warnings.
@@ -42,6 +42,12 @@ class DiagManager : public DSI::IWarningListener {
   void PostWarning(const DiagCondition& warning, MessageParameters parameters = {}) {
     PostWarning(ODBCException(warning, std::move(parameters)));
   }
+
+  // Returns the listener for a data source's statement. It posts to this object, and uses the registered
+  // ParameterSetMapper.
+  DSI::IWarningListener& GetDataSourceListener() { return m_dataSourceListener; }
+  void RegisterParameterSetMapper(const ParameterSetMapper& mapper);
+  void UnregisterParameterSetMapper(const ParameterSetMapper& mapper);
 
   // Posts the error of a function that was rejected because an asynchronous call is running. That call's own
   // records are kept. A handle has at most one transient error: a new one replaces the previous one.
@@ -69,6 +75,18 @@ class DiagManager : public DSI::IWarningListener {
   bool HasSqlState(DiagState state) const;
   std::size_t GetNumRecords() const;
 
+  struct Record {
+    std::shared_ptr<const IMessageSource::Message> message;
+    SqlState sqlState;
+    DiagState state;
+    SQLLEN row;
+    SQLINTEGER column;
+    bool isTransient = false;
+  };
+  // Returns the records that are errors. A later call can post them again, because Clear removes them.
+  std::vector<Record> GetErrors() const;
+  void PostAgain(const std::vector<Record>& errors);
+
   // Fills the header from a new result: the kind of statement and its row count.
   void OnNewResult(const DSI::IResult& result);
   void ResetHeader();
@@ -87,20 +105,16 @@ class DiagManager : public DSI::IWarningListener {
   SQLINTEGER GetODBCVersion() const { return m_odbcVersion; }
   bool IsODBCVersion(SQLINTEGER version) const;  // SQL_OV_ODBC3 also matches version 3.80
 
-  // While a mapper is registered, it translates the row number of every new record.
-  void RegisterParameterSetMapper(const ParameterSetMapper& mapper);
-  void UnregisterParameterSetMapper(const ParameterSetMapper& mapper);
-
  private:
   using Message = IMessageSource::Message;
 
-  struct Record {
-    std::shared_ptr<const Message> message;
-    SqlState sqlState;
-    DiagState state;
-    SQLLEN row;
-    SQLINTEGER column;
-    bool isTransient = false;
+  struct DataSourceListener final : DSI::IWarningListener {
+    explicit DataSourceListener(DiagManager& owner) : owner(owner) {}
+    void PostError(const ErrorException& error) override { owner.PostError(owner.MapParameterSet(error)); }
+    void PostWarning(const ErrorException& warning) override {
+      owner.PostWarning(owner.MapParameterSet(warning));
+    }
+    DiagManager& owner;
   };
 
   struct Header {
@@ -109,6 +123,7 @@ class DiagManager : public DSI::IWarningListener {
     DSI::TaggedName dynamicFunction;
   };
 
+  ErrorException MapParameterSet(ErrorException exception) const;
   void ClearRecords();
   void Post(const ErrorException& exception, std::atomic<bool>& flag);
   void AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state, Cell cell);
@@ -117,6 +132,7 @@ class DiagManager : public DSI::IWarningListener {
   SqlState GetVisibleState(DiagState state) const;
   const Record& GetRecord(SQLSMALLINT number);
 
+  DataSourceListener m_dataSourceListener{*this};
   IMessageSource& m_messageSource;
   const kovra_wstring m_serverName;
   const kovra_wstring m_connectionName;

@@ -38,7 +38,7 @@ class DataAtExecution::Value {
     m_hasStarted = true;
     if (isNullOrDefault) {
       m_isNullOrDefault = true;
-      if (length == SQL_DEFAULT_PARAM) m_source.SetDefault(set);
+      if (length == SQL_DEFAULT_PARAM) m_source.SetDefault(GetDataSourceNumber());
       m_source.GetValue().SetNull(true);
       return Push();
     }
@@ -80,22 +80,14 @@ class DataAtExecution::Value {
   };
 
   const SqlTypeMetadata& GetTarget() const { return *m_source.GetDescription().type; }
+  std::uint64_t GetDataSourceNumber() const {
+    return m_owner.m_transfer.GetStatuses().GetDataSourceNumber(set);
+  }
   void Report(const ConversionResult* result) const {
     if (!result) return;
-    const auto row = static_cast<std::int32_t>(set);
-    try {
-      // An error's message may quote the row number, so it must be the set's position in the application's
-      // arrays. The catch block restores the number that omits ignored sets, because QueryExecutor::RunStep
-      // converts it later.
-      const std::uint64_t index = m_owner.m_transfer.GetStatuses().GetApplicationSet(set - 1);
-      result->PostToDiagnostics(m_owner.m_diagnostics, number,
-                                result->IsError() ? static_cast<std::int32_t>(index + 1) : row,
-                                /*throwErrors=*/true);
-      m_owner.m_transfer.AddWarning(set);
-    } catch (ErrorException& error) {
-      error.SetRowNumber(row, /*overwrite=*/true);
-      throw;
-    }
+    result->PostToDiagnostics(m_owner.m_diagnostics, number, static_cast<std::int32_t>(set),
+                              /*throwErrors=*/true);
+    m_owner.m_transfer.AddWarning(set);
   }
 
   void Convert(void* data, std::size_t size) {
@@ -135,7 +127,8 @@ class DataAtExecution::Value {
   }
   void Push() {
     m_hasPushed = true;
-    m_owner.m_dsiExecutor.PushParamData(set, m_source);
+    m_owner.m_transfer.CallDataSource(
+        [&] { m_owner.m_dsiExecutor.PushParamData(GetDataSourceNumber(), m_source); });
   }
 
   DataAtExecution& m_owner;
@@ -170,11 +163,12 @@ std::optional<ParameterTransfer::PushedValue> DataAtExecution::FindNextValue() {
   }
   const auto requested = m_dsiExecutor.GetNextPushedParamRequested();
   if (!requested) return std::nullopt;
+  const std::uint64_t set = m_transfer.GetStatuses().GetPosition(requested->set);
   const auto pending = m_pendingSets.find(requested->parameter);
-  if (pending == m_pendingSets.end() || pending->second.empty() || pending->second.front() != requested->set)
+  if (pending == m_pendingSets.end() || pending->second.empty() || pending->second.front() != set)
     kErrors.valueNotExpected.Throw();
   pending->second.pop_front();
-  return requested;
+  return ParameterTransfer::PushedValue{set, requested->parameter};
 }
 
 // Runs `step` on the current value. If it throws, the value's parameter set fails, and the diagnostic record

@@ -1,6 +1,7 @@
 #include "ODBC/QueryManager/QueryExecutor.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "DSI/Core/DSIProperties.h"
@@ -45,36 +46,21 @@ std::uint16_t QueryExecutor::CountParameters(const AppDescriptor& apd) {
   return bound;
 }
 
-// Runs a step of the execution and then unlocks the bindings. Row numbers in diagnostics are mapped from the
-// data source's numbering, which omits ignored sets, to the application's. If the step throws, the
-// application still gets the statuses, and the output values of the sets that succeeded.
+// Runs a step of the execution and then unlocks the bindings. If the step throws, the application still gets
+// the statuses, and the output values of the sets that succeeded.
 template <class Body>
-auto QueryExecutor::RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
-  const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
-  if (statuses.MayIgnoreSets()) m_diagnostics.RegisterParameterSetMapper(statuses);
+void QueryExecutor::RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body) {
   const struct Cleanup {
-    ~Cleanup() {
-      owner.m_transfer.UnlockBindings();
-      if (statuses.MayIgnoreSets()) owner.m_diagnostics.UnregisterParameterSetMapper(statuses);
-    }
-    QueryExecutor& owner;
-    const ParameterSetStatuses& statuses;
-  } cleanup{*this, statuses};
+    ~Cleanup() { transfer.UnlockBindings(); }
+    ParameterTransfer& transfer;
+  } cleanup{m_transfer};
   try {
-    return body();
-  } catch (ErrorException& error) {
-    const std::int32_t set = error.GetRowNumber();
-    if (set >= 1 && !m_transfer.HasReadError()) {
-      if (error.GetDiagState() == kErrors.noDefaultValue.state) m_transfer.SetError(set);
-      error.SetRowNumber(static_cast<std::int32_t>(statuses.GetApplicationSet(set - 1) + 1),
-                         /*overwrite=*/true);
-    }
-    ReportFailure(apd, ipd);
-    throw;
+    body();
   } catch (...) {
     ReportFailure(apd, ipd);
     throw;
   }
+  std::ranges::move(m_diagnostics.GetErrors(), std::back_inserter(m_reportedErrors));
 }
 
 void QueryExecutor::ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd) {
@@ -89,6 +75,7 @@ void QueryExecutor::ReportFailure(const AppDescriptor& apd, const ImplParamDescr
 SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                  std::stop_token stop) {
   Cancel();
+  m_reportedErrors.clear();
   m_isOutcomePending = false;
   if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = 0;
   m_keepsStatuses = ipd.GetArrayStatusPtr() &&
@@ -110,25 +97,24 @@ SQLRETURN QueryExecutor::Execute(const AppDescriptor& apd, const ImplParamDescri
 }
 
 void QueryExecutor::RunSets(std::stop_token stop) {
-  m_dsiExecutor.ExecuteSets(m_transfer.GetSets(), std::move(stop));
-  m_transfer.RethrowReadError();
+  m_transfer.CallDataSource([&] { m_dsiExecutor.ExecuteSets(m_transfer.GetSets(), std::move(stop)); });
 }
 
 SQLRETURN QueryExecutor::MoveToNextValue(const AppDescriptor& apd, const ImplParamDescriptor& ipd,
                                          std::stop_token stop) {
-  const bool hasNext = RunStep(apd, ipd, [&] {
-    if (m_values->MoveToNextValue(apd)) return true;
-    m_dsiExecutor.FinalizePushedParamData();
+  bool hasNext = false;
+  RunStep(apd, ipd, [&] {
+    hasNext = m_values->MoveToNextValue(apd);
+    if (hasNext) return;
+    m_transfer.CallDataSource([&] { m_dsiExecutor.FinalizePushedParamData(); });
     if (m_dsiExecutor.GetDataInputMode() == DataInputMode::BeforeExecution) RunSets(std::move(stop));
     m_transfer.WriteOutputs();
-    return false;
   });
   if (!hasNext) {
     m_values.reset();
     return Conclude(apd, ipd);
   }
-  if (SQLULEN* const processed = ipd.GetRowsProcessedPtr())
-    *processed = m_transfer.GetStatuses().GetApplicationSet(m_values->GetSet() - 1) + 1;
+  if (SQLULEN* const processed = ipd.GetRowsProcessedPtr()) *processed = m_values->GetSet();
   return SQL_NEED_DATA;
 }
 
@@ -173,8 +159,7 @@ SQLRETURN QueryExecutor::Continue(const AppDescriptor& apd, const ImplParamDescr
   if (!m_isOutcomePending) return SQL_SUCCESS;
   RunStep(apd, ipd, [&] {
     m_transfer.Continue(apd);
-    m_dsiExecutor.ContinueSets(m_transfer.GetSets());
-    m_transfer.RethrowReadError();
+    m_transfer.CallDataSource([&] { m_dsiExecutor.ContinueSets(m_transfer.GetSets()); });
     m_transfer.WriteOutputs();
   });
   ReportStatuses(apd, ipd);
@@ -191,20 +176,33 @@ void QueryExecutor::ReportStatuses(const AppDescriptor& apd, const ImplParamDesc
   if (array && !m_keepsStatuses) statuses.CopyTo({array, std::max<SQLULEN>(apd.GetArraySize(), 1)});
 }
 
-SQLRETURN QueryExecutor::GetReturnCode() const {
-  if (!HasFailed()) return m_transfer.GetStatuses().HasError() ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+SQLRETURN QueryExecutor::GetReturnCode() {
+  const bool hasFailed = CheckExecutionFailed();
+  if (!m_transfer.GetStatuses().HasError() && !hasFailed) return SQL_SUCCESS;
+  // The errors may have been posted by an earlier call of the same execution, such as the SQLExecute that
+  // returned SQL_NEED_DATA. The application sees the outcome only now, so repeat the reasons.
+  if (!m_diagnostics.HasError()) m_diagnostics.PostAgain(m_reportedErrors);
+  if (!hasFailed) return SQL_SUCCESS_WITH_INFO;
   if (!m_diagnostics.HasError()) kErrors.noSetSucceeded.Throw();
   return SQL_ERROR;
 }
 
-bool QueryExecutor::HasFailed() const {
+bool QueryExecutor::CheckExecutionFailed() const {
+  const auto log = [&](const char* reason) {
+    m_statement.GetLog().Log(LogLevel::Error, "Kovra::ODBC", "QueryExecutor", "CheckExecutionFailed",
+                             "%s, considering an error...", reason);
+    return true;
+  };
   const ParameterSetStatuses& statuses = m_transfer.GetStatuses();
-  if (m_diagnostics.IsODBCVersion(SQL_OV_ODBC2) && statuses.HasError()) return true;
+  if (m_diagnostics.IsODBCVersion(SQL_OV_ODBC2) && statuses.HasError())
+    return log("One or more parameter sets failed in ODBC 2.x mode");
   if (statuses.GetSetCount() == 0 || statuses.HasSuccess()) return false;
   const std::uint32_t flags = m_statement.GetParentConnection().Get(DSI::DSI_CONN_PARAM_SET_FAILURE_FLAGS);
   const bool isSingleSet =
       statuses.GetArraySize() <= 1 || (!(flags & kCountIgnoredSets) && statuses.GetSetCount() == 1);
-  return !(flags & (isSingleSet ? kSingleSetMayFail : kArrayMayFail));
+  if (flags & (isSingleSet ? kSingleSetMayFail : kArrayMayFail)) return false;
+  return log(isSingleSet ? "No parameter sets succeeded for non-multi-parameter-set execution"
+                         : "No parameter sets succeeded for multi-parameter-set execution");
 }
 
 }  // namespace Kovra::ODBC

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <stop_token>
+#include <vector>
 
 #include "DSI/Core/IStatement.h"
 #include "ODBC/DataProcessing/ParameterTransfer.h"
@@ -42,10 +43,10 @@ class QueryExecutor {
   SQLRETURN Conclude(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
   void ReportFailure(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
   void ReportStatuses(const AppDescriptor& apd, const ImplParamDescriptor& ipd);
-  SQLRETURN GetReturnCode() const;
-  bool HasFailed() const;
+  SQLRETURN GetReturnCode();
+  bool CheckExecutionFailed() const;
   template <class Body>
-  auto RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
+  void RunStep(const AppDescriptor& apd, const ImplParamDescriptor& ipd, Body&& body);
 
   DSI::IQueryExecutor& m_dsiExecutor;
   DSI::IStatement& m_statement;
@@ -54,6 +55,7 @@ class QueryExecutor {
   const std::uint32_t m_countFlags;  // DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT
   ParameterTransfer m_transfer;
   std::optional<DataAtExecution> m_values;
+  std::vector<DiagManager::Record> m_reportedErrors;  // the errors that this execution has posted so far
   bool m_hasPushedData = false;
   bool m_isOutcomePending = false;  // the outcome is known only after the last result
   bool m_keepsStatuses = false;     // ODBCSemantics forbids writing the application's status array

@@ -62,7 +62,7 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
       m_attributes(*this),
       m_apd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Parameter)),
       m_ard(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Row)) {
-  m_statement->RegisterWarningListener(&GetDiagManager());
+  m_statement->RegisterWarningListener(&GetDiagManager().GetDataSourceListener());
   GetDiagManager().SetLocale(m_connection->GetDiagManager().GetLocale());
   GetDiagManager().SetODBCVersion(m_connection->GetDiagManager().GetODBCVersion());
 }
