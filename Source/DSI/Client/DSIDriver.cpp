@@ -44,7 +44,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_KEEP_TIMESTAMP_FRACTION, 0},
     {DSI_DRIVER_KEEP_TIME_FRACTION, 0},
     {DSI_DRIVER_PLAIN_ZERO, 1},
-    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, SQL_ASYNC_DBC_CAPABLE},
+    {DSI_DRIVER_ASYNC_DBC_FUNCTIONS, SQL_ASYNC_DBC_NOT_CAPABLE},
     {DSI_DRIVER_CONCURRENT_STATEMENTS, 1},
     {DSI_DRIVER_DESCRIBE_WITH_PRECISION, 1},
     {DSI_DRIVER_SWAP_DISK_LIMIT, 0},
@@ -96,10 +96,7 @@ DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
   kovra_wstring::SetAnsiEncoding(
       encoding == Support::EncodingType::None ? Support::ICUUtils::GetDefaultConverterName() : encoding);
   Set(DSI_DRIVER_CHAR_ENCODING, static_cast<std::int16_t>(kovra_wstring::GetAnsiEncoding()));
-  if (IsHostWithoutAsync()) {
-    Set(DSI_DRIVER_ASYNC_MODE, SQL_AM_NONE);
-    Set(DSI_DRIVER_ASYNC_DBC_FUNCTIONS, SQL_ASYNC_DBC_NOT_CAPABLE);
-  }
+  if (IsHostWithoutAsync()) Set(DSI_DRIVER_ASYNC_MODE, SQL_AM_NONE);
   ReadMemoryManagerSettings(*this);
 }
 

@@ -18,10 +18,7 @@ HVDriver::HVDriver() : m_log(DSProductHelper::CreateLogger(DSProductHelper::GetD
   Set(DSI::DSI_DRIVER_WCHAR_ENCODING, utf8);
   Set(DSI::DSI_DRIVER_TRANSLATE_SQL, 1);
   Set(DSI::DSI_DRIVER_FILTER_CATALOG_RESULTS, 0);
-  if (Support::KovraSettingReader::ReadSetting("DisableAsync") == "1") {
-    Set(DSI::DSI_DRIVER_ASYNC_DBC_FUNCTIONS, 0);
-    Set(DSI::DSI_DRIVER_ASYNC_MODE, 0);
-  }
+  if (Support::KovraSettingReader::ReadSetting("DisableAsync") == "1") Set(DSI::DSI_DRIVER_ASYNC_MODE, 0);
   GetMessageSource().RegisterMessages("HVMessages", Support::COMPONENT_PRODUCT);
   GetMessageSource().RegisterMessages("DSMessages", Support::COMPONENT_DRIVER_SUPPORT);
   GetMessageSource().SetVendorName(Support::Utf8ToWString(DSProductHelper::GetVendorName()));
