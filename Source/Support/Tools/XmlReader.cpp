@@ -58,7 +58,8 @@ void XmlReader::Read(std::string_view text) {
 
   if (XML_Parse(parser, text.data(), static_cast<int>(text.size()), true) == XML_STATUS_OK) return;
   if (state.problem.empty()) state.problem = XML_ErrorString(XML_GetErrorCode(parser));
-  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber64(parser)) + ": " + state.problem);
+  throw std::runtime_error("line " + std::to_string(XML_GetCurrentLineNumber64(parser)) + ": " +
+                           state.problem);
 }
 
 }  // namespace Kovra::Support

@@ -93,16 +93,15 @@ TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
   }
 }
 
-// The driver looks for catalogs, wildcards and function escapes outside of literals, comments and quoted names.
+// The driver looks for catalogs, wildcards and function escapes outside of literals, comments and quoted
+// names.
 TEST_F(Statements, LiteralsAreSentUnchanged) {
   WriteFile("t.json", R"({"m": {"x]": 1}})");
   const std::string literal = "'DRILL.a.b {fn f(x)}; ?'", value = "DRILL.a.b {fn f(x)}; ?";
-  const std::pair<std::string, Row> cases[] = {{"t.m['x]'], " + literal, {"1", value}},
-                                               {"1 // it's one\n, " + literal, {"1", value}},
-                                               {"1 -- it's one\r, " + literal, {"1", value}},
-                                               {"1 /* it's /*/, " + literal, {"1", value}},
-                                               {"1 AS `it's`, " + literal, {"1", value}},
-                                               {"E'\\'', " + literal, {"'", value}}};
+  const std::pair<std::string, Row> cases[] = {
+      {"t.m['x]'], " + literal, {"1", value}},       {"1 // it's one\n, " + literal, {"1", value}},
+      {"1 -- it's one\r, " + literal, {"1", value}}, {"1 /* it's /*/, " + literal, {"1", value}},
+      {"1 AS `it's`, " + literal, {"1", value}},     {"E'\\'', " + literal, {"'", value}}};
   for (const char* settings : {"", "CastIntervalToVarchar=1;AdvancedProperties={ConvertToCast=1}"}) {
     Application client(RealServerConnectionString(settings));
     for (const auto& [items, row] : cases) {
