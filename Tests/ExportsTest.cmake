@@ -25,3 +25,9 @@ list(REMOVE_ITEM unexpected ${expected})
 if(missing OR unexpected)
   message(FATAL_ERROR "Missing exports: ${missing}\nUnexpected exports: ${unexpected}")
 endif()
+
+# An empty element in the RUNPATH would let the loader take libraries from the current folder.
+execute_process(COMMAND ${READELF} --dynamic ${LIBRARY} OUTPUT_VARIABLE dynamic COMMAND_ERROR_IS_FATAL ANY)
+if(NOT dynamic MATCHES "runpath: \\[\\$ORIGIN\\]")
+  message(FATAL_ERROR "The RUNPATH isn't $ORIGIN:\n${dynamic}")
+endif()
