@@ -178,18 +178,35 @@ TEST(Connect, WritesTheClientLogToTheDriversLogFolder) {
   EXPECT_GT(logs, 1);
 }
 
-TEST(Connect, WarnsOfSettingsThatCannotBeApplied) {
-  Product product("<ssl-support>0</ssl-support>");
+// Otherwise, the password would be sent in clear text although the settings ask for encryption.
+TEST(Connect, RefusesEncryptionThatItCannotProvide) {
+  Product product;
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
-  EXPECT_EQ(connection.TryToConnect(std::string(kSample) + "SSL=1"), "");
-  EXPECT_THAT(connection.GetWarnings(),
-              StartsWith("01000 [Kovra][Drill] (40026) The connection is not encrypted"));
-  EXPECT_FALSE(connection.GetSettings().isTlsEnabled);
+  const std::string settings =
+      std::string(kDirect) + "UID=u|PWD=p|AdvancedProperties=EnforceSaslEncrypt=1|AuthenticationType=";
+  for (const std::string type : {"Plain", "Username", "No Authentication"}) {
+    EXPECT_THAT(connection.TryToConnect(settings + type),
+                StartsWith("HY000 [Kovra][Drill] (40075) EnforceSaslEncrypt=1 requires encryption, which the "
+                           "authentication type '" +
+                           type + "'"));
+  }
+  EXPECT_EQ(connection.TryToConnect(settings + "Kerberos"), "");
+  EXPECT_EQ(connection.TryToConnect(settings + "Plain|SSL=1"), "");
 
-  EXPECT_EQ(connection.TryToConnect(std::string(kSample) +
-                                    "SSL=0|AdvancedProperties=TimestampTZDisplayTimezone=CET"),
-            "");
+  Product withoutTls("<ssl-support>yes</ssl-support>");  // only 1 turns it on
+  EXPECT_THAT(connection.TryToConnect(std::string(kSample) + "SSL=1"),
+              StartsWith("HY000 [Kovra][Drill] (40026) The connection can't be encrypted"));
+  EXPECT_EQ(connection.TryToConnect(std::string(kSample) + "SSL=0"), "");
+}
+
+TEST(Connect, WarnsOfAnUnknownDisplayTimezone) {
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment);
+  EXPECT_EQ(
+      connection.TryToConnect(std::string(kSample) + "AdvancedProperties=TimestampTZDisplayTimezone=CET"),
+      "");
   EXPECT_THAT(connection.GetWarnings(),
               StartsWith("HY000 [Kovra][Drill] (40017) TimestampTZDisplayTimezone can't be 'CET'"));
   EXPECT_FALSE(connection.GetSettings().DisplaysInUtc());

@@ -73,7 +73,7 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   m_settings = ReadConnectionSettings(request, *m_log);
   m_usesCustomTypes = m_settings.useCustomSqlToCConverter;
   DSProductHelper::SetLoggerActivityId(m_settings.activityId, *m_log);
-  CheckTls();
+  CheckEncryption();
   CheckDisplayTimezone();
   const std::string saslPluginPath = GetSaslPluginPath(m_settings.useOnlySspi);
   if (m_settings.saslPluginDir.empty()) m_settings.saslPluginDir = saslPluginPath;
@@ -100,11 +100,16 @@ void HVConnection::Log(const char* format, const Arguments&... arguments) const 
   m_log->Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect", format, arguments...);
 }
 
-// Turns TLS off, with a warning, if the product definition disables it.
-void HVConnection::CheckTls() {
-  if (!m_settings.isTlsEnabled || HVUtils::IsSslSupported()) return;
-  m_settings.isTlsEnabled = false;
-  PostWarning(HVException(HVErrors::kTlsNotSupported));
+// Refuses settings that require encryption which neither TLS nor the login can provide.
+void HVConnection::CheckEncryption() const {
+  if (m_settings.isTlsEnabled) {
+    if (!HVUtils::IsSslSupported()) KOVRA_THROW(HVException(HVErrors::kTlsNotSupported));
+    return;
+  }
+  const AuthenticationType type = m_settings.authenticationType;
+  const bool canEncrypt = type == AuthenticationType::Kerberos || type == AuthenticationType::QorvSasl;
+  if (m_settings.enforceSaslEncrypt && !canEncrypt)
+    KOVRA_THROW(HVException(HVErrors::kSaslEncryptionNotSupported, {GetAuthenticationTypeName(type)}));
 }
 
 // Normalizes TimestampTZDisplayTimezone to "utc" or "local", and warns of any other value.

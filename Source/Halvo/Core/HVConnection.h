@@ -45,7 +45,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   void HandleDoReset() override;
 
  private:
-  void CheckTls();
+  void CheckEncryption() const;
   void CheckDisplayTimezone();
   template <class... Arguments>
   void Log(const char* format, const Arguments&... arguments) const;

@@ -21,7 +21,9 @@ inline constexpr HVError kInvalidTimezone{Support::DIAG_GENERAL_ERROR,
 inline constexpr HVError kUnknownAuthenticationType{Support::DIAG_GENERAL_ERROR, u"HVUnknownAuthMech"};
 inline constexpr HVError kQorvSaslNotSupported{Support::DIAG_GENERAL_ERROR, u"HVQorvSaslNotSupported"};
 inline constexpr HVError kKerberosPluginConflict{Support::DIAG_28000, u"HVAuthKerberosPlugin"};
-inline constexpr HVError kTlsNotSupported{Support::DIAG_01000, u"HVSslNotSupported"};
+inline constexpr HVError kTlsNotSupported{Support::DIAG_GENERAL_ERROR, u"HVSslNotSupported"};
+inline constexpr HVError kSaslEncryptionNotSupported{Support::DIAG_GENERAL_ERROR,
+                                                     u"HVSaslEncryptionNotSupported"};
 
 // The setup window.
 inline constexpr HVError kNoWindow{Support::DIAG_IM008, u"HVNoWindow"};
