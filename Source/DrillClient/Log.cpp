@@ -1,5 +1,7 @@
 #include "DrillClient/Log.h"
 
+#include <fcntl.h>
+
 #include <atomic>
 #include <cstdio>
 #include <ctime>
@@ -21,7 +23,9 @@ std::FILE* g_file = nullptr;  // not closed at exit, because other threads may s
 void DrillClient::initLogging(const char* file, std::int32_t level) {
   const std::lock_guard lock(g_mutex);
   if (g_file != nullptr) std::fclose(g_file);
-  g_file = file == nullptr ? nullptr : std::fopen(file, "ae");
+  // The log contains SQL statements, so only the user may read it.
+  const int descriptor = file == nullptr ? -1 : open(file, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+  g_file = descriptor < 0 ? nullptr : fdopen(descriptor, "a");
   g_level = level;
 }
 

@@ -97,6 +97,9 @@ TEST(DrillDeathTest, WritesNoSecretIntoLogsAndTraces) {
   EXPECT_THAT(written, testing::HasSubstr("PWD"));
   EXPECT_THAT(written, testing::HasSubstr("HandleConnect"));
   EXPECT_THAT(written, testing::Not(testing::HasSubstr("secret")));
+  // SQL statements can hold secrets, too.
+  for (const auto& file : std::filesystem::directory_iterator(logs.GetPath("")))
+    EXPECT_EQ(file.status().permissions(), std::filesystem::perms(0600)) << file;
 }
 
 }  // namespace

@@ -53,7 +53,7 @@ int BinaryFile::Open() {
   const auto& [flags, streamMode] = kOpenModes[m_mode - 1];
   // A failure of mkdir is ignored, because open then reports the problem.
   if (flags & O_CREAT) mkdir(FileSystemUtils::SplitPath(m_fileName).first.c_str(), 0777);
-  const int file = open(m_fileName.c_str(), flags | O_CLOEXEC, 0666);
+  const int file = open(m_fileName.c_str(), flags | O_CLOEXEC, 0600);
   int error = file < 0 ? errno : 0;
   if (file >= 0 && IsFolder(file)) {  // open accepts a folder, but reading it would fail.
     close(file);

@@ -23,7 +23,8 @@ enum FileOpenMode {
 
 enum class SeekFrom { Forwards = 1, Backwards = 2, Beginning = 3, End = 4 };
 
-// Owns an open file. Failures are written to the logger, or only to the trace if there is no logger. One
+// Owns an open file. Only the user may access a file that it creates, because logs and swap files contain the
+// application's data. Failures are written to the logger, or only to the trace if there is no logger. One
 // thread at a time may use it.
 class BinaryFile {
  public:

@@ -153,7 +153,8 @@ void ReadVariable() {
   g_file = stderr;
   if (colon != text.npos) {
     const char* fileName = value + colon + 1;
-    if (std::FILE* file = std::fopen(fileName, "ae")) {
+    const int descriptor = open(fileName, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    if (std::FILE* file = descriptor < 0 ? nullptr : fdopen(descriptor, "a")) {
       g_file = file;
     } else {
       std::fprintf(stderr, "Failed to open \"%s\" for %s, reverting to stderr: %s\n", fileName, kVariable,
