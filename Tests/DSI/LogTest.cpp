@@ -137,13 +137,17 @@ TEST(Log, EventsCarryPriorityAndActivity) {
   EXPECT_EQ(provider.events[1].first, LOG_INFO);
   EXPECT_THAT(provider.events[1].second, MatchesRegex("activity:[A-Z].* C::F two"));
 
+  log.SetActivityId("");
+  log.Log(LogLevel::Trace, "N", "C", "F", "two");
+  EXPECT_THAT(provider.events.back().second, testing::StartsWith("00000000-0000-0000-0000-000000000000:"));
+
   log.SetLogLevel(LogLevel::Error);
   log.Log(LogLevel::Info, "N", "C", "F", "no longer");
-  EXPECT_EQ(provider.events.size(), 2u);
+  EXPECT_EQ(provider.events.size(), 3u);
   log.SetLogLevel(LogLevel::Info);
   log.SetLogNamespace("M");
   log.Log(LogLevel::Info, "N", "C", "F", "from elsewhere");
-  EXPECT_EQ(provider.events.size(), 2u);
+  EXPECT_EQ(provider.events.size(), 3u);
   log.SetLogNamespace("");
 
   provider.isOn = false;

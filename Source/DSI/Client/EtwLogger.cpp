@@ -44,7 +44,7 @@ IEventProvider& GetSyslogProvider() {
 
 void EtwLogger::SetActivityId(const std::string& activityId) {
   const std::lock_guard lock(m_lock);
-  m_activityId = activityId;
+  m_activityId = activityId.empty() ? kNoActivity : activityId;
 }
 
 void EtwLogger::WriteLine(Support::LogLevel level, const std::string& origin, const std::string& message) {

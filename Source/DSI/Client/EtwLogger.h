@@ -23,15 +23,18 @@ class EtwLogger : public DSILog {
  public:
   explicit EtwLogger(IEventProvider& provider = GetSyslogProvider()) : m_provider(provider) {}
 
+  // An empty id restores the initial one, which consists of zeros.
   void SetActivityId(const std::string& activityId);
 
  protected:
   void WriteLine(Support::LogLevel level, const std::string& origin, const std::string& message) override;
 
  private:
+  static constexpr char kNoActivity[] = "00000000-0000-0000-0000-000000000000";
+
   IEventProvider& m_provider;
   std::mutex m_lock;
-  std::string m_activityId = "00000000-0000-0000-0000-000000000000";  // guarded by m_lock
+  std::string m_activityId = kNoActivity;  // guarded by m_lock
 };
 
 }  // namespace Kovra::DSI

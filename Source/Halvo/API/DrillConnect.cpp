@@ -227,6 +227,8 @@ void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& sett
   const std::string address = GetDrillAddress(settings);
   Log(log, LogLevel::Info, "Connection String '%s' & Default Schema '%s'", address.c_str(),
       settings.schema.c_str());
+  if (settings.isTlsEnabled && settings.useExactTlsProtocolVersion && !settings.tlsProtocol.empty())
+    Log(log, LogLevel::Debug, "TLSProtocol specified: %s", settings.tlsProtocol.c_str());
   const Drill::ConnectionStatus status =
       client.connect(address, GetDrillUserProperties(settings), ConfigureDrillClient(settings));
   if (status == Drill::ConnectionStatus::Success) return Log(log, LogLevel::Info, "Connection successfully.");

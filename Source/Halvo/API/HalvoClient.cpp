@@ -61,7 +61,10 @@ void HalvoClient::DetectServer() {
     const Drill::ServerInfo& info = m_metadata->getServerInfo();
     m_server = {info.serverName, info.majorVersion, info.minorVersion, info.patchVersion};
   }
-  if (!m_settings.customServerName.empty()) m_server.name = m_settings.customServerName;
+  if (!m_settings.customServerName.empty()) {
+    Log(m_log, LogLevel::Trace, "DetectServer", "Override server name with custom input.");
+    m_server.name = m_settings.customServerName;
+  }
   if (!m_settings.customServerVersion.empty()) ParseServerVersion(m_settings.customServerVersion, m_server);
 
   const bool hasMetadataRequests = m_server.IsDremio() || m_server.majorVersion >= 2 ||

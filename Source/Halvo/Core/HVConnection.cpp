@@ -35,7 +35,10 @@ std::unique_ptr<Support::ILogger> CreateConnectionLog() {
 }  // namespace
 
 HVConnection::HVConnection(DSI::IEnvironment& environment)
-    : DSCommonConnection(environment), m_log(CreateConnectionLog()), m_customTypes(*m_log) {}
+    : DSCommonConnection(environment), m_log(CreateConnectionLog()), m_customTypes(*m_log) {
+  Log("HVConnection", "Kerberos Support: %d", HVUtils::IsKerberosAuthSupported());
+  if (HVUtils::IsQorvSaslAuthSupported()) Log("HVConnection", "QorvSASL Support: 1");
+}
 
 std::unique_ptr<DSI::IStatement> HVConnection::CreateStatement() {
   return std::make_unique<HVStatement>(*this, m_settings, *m_client);
@@ -77,9 +80,10 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   CheckDisplayTimezone();
   const std::string saslPluginPath = GetSaslPluginPath(m_settings.useOnlySspi);
   if (m_settings.saslPluginDir.empty()) m_settings.saslPluginDir = saslPluginPath;
-  Log("Using Authentication Type: %s", GetAuthenticationTypeName(m_settings.authenticationType));
-  Log("SASL Plugin Dir: %s", m_settings.saslPluginDir.c_str());
-  if (m_settings.enableSimulatedTransactions) Log("Enabling simulated transactions");
+  Log("HandleConnect", "Using Authentication Type: %s",
+      GetAuthenticationTypeName(m_settings.authenticationType));
+  Log("HandleConnect", "SASL Plugin Dir: %s", m_settings.saslPluginDir.c_str());
+  if (m_settings.enableSimulatedTransactions) Log("HandleConnect", "Enabling simulated transactions");
 
   auto client = std::make_unique<HalvoClient>(*m_log, m_settings);
   SetServerProperties(*this, m_settings, *client);
@@ -88,7 +92,8 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
   const ServerIdentity& server = client->GetServerIdentity();
   if (m_settings.stringColumnLength < 1 && !server.IsDremio() && server.majorVersion == 1 &&
       server.minorVersion <= 11) {
-    Log("Setting default string column length for current connection session due to invalid input or server "
+    Log("HandleConnect",
+        "Setting default string column length for current connection session due to invalid input or server "
         "compatibility.");
     m_settings.stringColumnLength = kDefaultColumnLength;
   }
@@ -96,8 +101,8 @@ void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {
 }
 
 template <class... Arguments>
-void HVConnection::Log(const char* format, const Arguments&... arguments) const {
-  m_log->Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", "HandleConnect", format, arguments...);
+void HVConnection::Log(const char* function, const char* format, const Arguments&... arguments) const {
+  m_log->Log(Support::LogLevel::Debug, "Kovra::Halvo", "HVConnection", function, format, arguments...);
 }
 
 // Refuses settings that require encryption which neither TLS nor the login can provide.

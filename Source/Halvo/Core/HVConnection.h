@@ -48,7 +48,7 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   void CheckEncryption() const;
   void CheckDisplayTimezone();
   template <class... Arguments>
-  void Log(const char* format, const Arguments&... arguments) const;
+  void Log(const char* function, const char* format, const Arguments&... arguments) const;
 
   const std::unique_ptr<Support::ILogger> m_log;
   const HVTypeFactoryProvider m_customTypes;

@@ -354,6 +354,8 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
     connection.SetProperty(DSI_CONN_IDENTIFIER_QUOTE_CHAR, GetText<&ServerInfo::identifierQuote>(*server));
 
   if (client.HasServerMetadataSupport()) {
+    connection.GetDriverLog().Log(Support::LogLevel::Info, "Kovra::Halvo", "HVConnection",
+                                  "SetServerProperties", "Server/Client support. Get properties from there.");
     SetNameAndVersion(connection, client);
     SetConversions(connection, *client.GetMetadata());
     for (const ServerProperty& row : kServerProperties)
