@@ -1,7 +1,7 @@
 // Measures how fast an application reads rows (BIGINT, DOUBLE, VARCHAR) from a server, compared with a reader
-// that only acknowledges the batches. There are two servers. The real one, which ./drill-server starts, reads
-// Parquet files. The other one runs in this process and replays encoded batches, so that the driver is the
-// bottleneck.
+// that only acknowledges the batches. There are two servers. The real one, which ./drill-server --open
+// starts, reads Parquet files. The other one runs in this process and replays encoded batches, so that the
+// driver is the bottleneck.
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
@@ -322,7 +322,7 @@ void Register(const std::string& server, const Source& (*getSource)()) {
 
 // The real server comes first, so that its peak memory doesn't include the replayed batches.
 const bool kIsRegistered = [] {
-  if (std::getenv("DRILL_SERVER")) Register("Real", GetRealSource);
+  if (std::getenv("DRILL_HTTP")) Register("Real", GetRealSource);
   Register("Replayed", GetReplayedSource);
   return true;
 }();

@@ -200,6 +200,7 @@ class Database:
                 self._run("ATTACH ? AS ?", (str(files[name]), name))
             except apsw.NotADBError as error:
                 raise ValueError(f"{files[name]}: file is not a database") from error
+        self._connection.limit(apsw.SQLITE_LIMIT_ATTACHED, 0)  # Other users of the machine must not open more files.
         self._run("PRAGMA case_sensitive_like = ON")
         self.reads_information_schema = False
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <memory>
@@ -41,9 +42,11 @@ class PrivateConfiguration {
 
  private:
   void UseServer() {
-    std::string address;
+    std::string address, login = "AuthenticationType=No Authentication";
     if (IsRealServer()) {
       address = std::getenv("DRILL_SERVER");
+      login = std::getenv("DRILL_LOGIN");
+      std::ranges::replace(login, ';', '\n');
     } else {
       m_server = std::make_unique<ServerDouble>(std::vector<std::string>{}, m_folder.GetPath("data"));
       address = "127.0.0.1:" + m_server->port;
@@ -51,8 +54,8 @@ class PrivateConfiguration {
     const std::size_t colon = address.rfind(':');
     m_folder.Write("odbc.ini",
                    "[Drill Sample]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=" +
-                       address.substr(0, colon) + "\nPort=" + address.substr(colon + 1) +
-                       "\nAuthenticationType=No Authentication\nIgnoreTransactions=1\n");
+                       address.substr(0, colon) + "\nPort=" + address.substr(colon + 1) + '\n' + login +
+                       "\nIgnoreTransactions=1\n");
     setenv("ODBCINI", m_folder.GetPath("odbc.ini").c_str(), 1);
   }
 

@@ -63,8 +63,8 @@ class Embedded(unittest.TestCase):
 class RealServer(unittest.TestCase):
     def setUp(self):
         host, port = os.environ["DRILL_SERVER"].split(":")
-        self.cursor = pyodbc.connect(f"DSN=Drill Sample;Host={host};Port={port};CastIntervalToVarchar=1",
-                                     autocommit=True).cursor()
+        self.cursor = pyodbc.connect(f"DSN=Drill Sample;Host={host};Port={port};CastIntervalToVarchar=1;"
+                                     + os.environ["DRILL_LOGIN"], autocommit=True).cursor()
 
     def test_every_type(self):
         values = {

@@ -13,7 +13,8 @@ class RealCluster {
       : m_process(GetCommand(settings, servers)), m_variables(m_process.ReadVariables()) {}
 
   std::string GetConnectionString(const std::string& settings) const {
-    return MakeConnectionString(m_variables.at("DRILL_SERVER"), settings);
+    return MakeConnectionString(m_variables.at("DRILL_SERVER"),
+                                settings + ';' + m_variables.at("DRILL_LOGIN"));
   }
   std::string GetZooKeeperConnectionString() const {
     return GetConnectionString("ConnectionType=ZooKeeper;ZKClusterID=drillbits1;ZKQuorum=" +
@@ -42,23 +43,19 @@ TEST(RealCluster, PlainLoginOverTlsImpersonatesAnotherUser) {
   const Certificates certificates;
   const std::vector<std::string> issued = certificates.Issue();
   const TemporaryFolder folder;
-  const std::string keyStore = folder.GetPath("server.p12"), passwords = folder.GetPath("htpasswd");
-  const std::string commands = "openssl pkcs12 -export -passout pass:secret -in " + issued[1] + " -inkey " +
-                               issued[2] + " -out " + keyStore +
-                               " && echo \"ada:$(openssl passwd -apr1 secret)\" >" + passwords;
-  ASSERT_EQ(std::system(commands.c_str()), 0);
+  const std::string keyStore = folder.GetPath("server.p12");
+  const std::string command = "openssl pkcs12 -export -passout pass:secret -in " + issued[1] + " -inkey " +
+                              issued[2] + " -out " + keyStore;
+  ASSERT_EQ(std::system(command.c_str()), 0);
   const RealCluster cluster({
-      R"(security.user.auth { enabled: true, impl: htpasswd, htpasswd.path: ")" + passwords + R"(" })",
       "security.user.encryption.ssl.enabled: true",
       R"(ssl { keyStoreType: PKCS12, keyStorePassword: secret, protocol: "TLSv1.3" })",
       R"(ssl.keyStorePath: ")" + keyStore + '"',
       "impersonation.enabled: true",
-      R"(options.exec.impersonation.inbound_policies: """[{proxy_principals: {users: ["ada"]},)"
+      R"(options.exec.impersonation.inbound_policies: """[{proxy_principals: {users: ["drill"]},)"
       R"( target_principals: {users: ["bob"]}}]""")",
   });
-  const std::string login =
-      ";AuthenticationType=Plain;UID=ada;PWD=secret;DelegationUID=bob;SSL=1;TrustedCerts=" +
-      certificates.GetCaFile();
+  const std::string login = ";DelegationUID=bob;SSL=1;TrustedCerts=" + certificates.GetCaFile();
 
   Application application(cluster.GetConnectionString(login));
   EXPECT_EQ(application.QueryValue("SELECT SESSION_USER"), "bob");
@@ -71,11 +68,9 @@ TEST(RealCluster, PlainLoginOverTlsImpersonatesAnotherUser) {
 TEST(RealCluster, KerberosEncryptsTheConnection) {
   const KerberosServer kerberos({"drill/localhost"});
   const RealCluster cluster({
-      "security.user.auth.enabled: true",
       R"(security.auth { mechanisms: [KERBEROS], principal: "drill/localhost@TEST.EXAMPLE" })",
       R"(security.auth.keytab: ")" + GetServerVariable("KRB5_KTNAME") + '"',
       "security.user.encryption.sasl.enabled: true",
-      "http.enabled: false",
   });
 
   Application application(cluster.GetConnectionString(

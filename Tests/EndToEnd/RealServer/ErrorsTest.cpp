@@ -12,5 +12,11 @@ TEST_F(RealServer, AnErrorMessageGivesTheReasonBeforeTheQuery) {
   }
 }
 
+// The server can read and write the files of the user who runs the tests.
+TEST_F(RealServer, RefusesAClientWithoutTheLogin) {
+  EXPECT_THAT(TryConnect(MakeConnectionString(GetServerVariable("DRILL_SERVER"))),
+              testing::StartsWith("28000"));
+}
+
 }  // namespace
 }  // namespace Kovra

@@ -20,7 +20,8 @@ inline std::string GetServerVariable(const char* name) {
 
 // Returns the connection string of the real server. `settings` take precedence over the defaults.
 inline std::string RealServerConnectionString(const std::string& settings = "") {
-  return MakeConnectionString(GetServerVariable("DRILL_SERVER"), settings);
+  return MakeConnectionString(GetServerVariable("DRILL_SERVER"),
+                              settings + ';' + GetServerVariable("DRILL_LOGIN"));
 }
 
 enum class Execution { Direct, Prepared };
