@@ -33,6 +33,6 @@ std::unique_ptr<DSI::IEnvironment> HVDriver::CreateEnvironment() {
 
 std::unique_ptr<Kovra::DSI::IDriver> Kovra::DSI::CreateDriver() {
   DriverSupport::DSProductHelper::SetProductInfo(
-      {"HalvoODBC.did", "Kovra", "Kovra Halvo ODBC Driver", "1.4.2.1003"});
+      {"HalvoODBC.did", "Kovra", "Kovra Halvo ODBC Driver", DRIVER_VERSION});
   return std::make_unique<Halvo::HVDriver>();
 }
