@@ -281,19 +281,29 @@ SQLRETURN CallAndCollect(SQLHANDLE handle, const Arguments&... arguments) {
   return Collect([&] { return CallAsync<kOperation>(handle, arguments...); });
 }
 
+// These methods require the statement lock.
+SQLRETURN Fetch(Statement& statement) {
+  const std::lock_guard lock(statement.GetLock());
+  return statement.SQLFetch();
+}
+SQLRETURN FetchPrior(Statement& statement) {
+  const std::lock_guard lock(statement.GetLock());
+  return statement.SQLFetchScroll(SQL_FETCH_PRIOR, 0);
+}
+SQLRETURN GetNumber(Statement& statement, SQLINTEGER* value, SQLLEN* length) {
+  const std::lock_guard lock(statement.GetLock());
+  return statement.SQLGetData(1, SQL_C_SLONG, value, 0, length);
+}
+
 TEST_F(AsyncTest, WorksForEveryFunction) {
   SQLINTEGER value = 0;
   SQLLEN length = 0;
   EXPECT_EQ(Finish("2 rows, 1 changed"), SQL_SUCCESS);
-  EXPECT_EQ((CallAndCollect<&Statement::SQLFetch>(m_statement)), SQL_SUCCESS);
-  EXPECT_EQ((CallAndCollect<&Statement::SQLGetData>(m_statement, SQLUSMALLINT{1}, SQLSMALLINT{SQL_C_SLONG},
-                                                    SQLPOINTER(&value), SQLLEN{0}, &length)),
-            SQL_SUCCESS);
+  EXPECT_EQ(CallAndCollect<&Fetch>(m_statement), SQL_SUCCESS);
+  EXPECT_EQ((CallAndCollect<&GetNumber>(m_statement, &value, &length)), SQL_SUCCESS);
   EXPECT_EQ(value, 1);
   EXPECT_EQ(length, 4);
-  EXPECT_EQ(
-      (CallAndCollect<&Statement::SQLFetchScroll>(m_statement, SQLSMALLINT{SQL_FETCH_PRIOR}, SQLLEN{0})),
-      SQL_ERROR);
+  EXPECT_EQ(CallAndCollect<&FetchPrior>(m_statement), SQL_ERROR);
   EXPECT_EQ(GetStates(), "HY106");
   EXPECT_EQ((CallAndCollect<&Statement::SQLMoreResults>(m_statement)), SQL_SUCCESS);
   EXPECT_EQ((CallAndCollect<&Statement::SQLMoreResults>(m_statement)), SQL_NO_DATA);

@@ -605,6 +605,37 @@ TEST_F(Canceling, IsSafeAmongConcurrentCalls) {
   EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), SQL_SUCCESS);
 }
 
+// Some applications free a statement that another thread is reading. Every call must still return.
+TEST_F(StatementTest, MayBeFreedWhileOtherThreadsReadIt) {
+  std::atomic<SQLHANDLE> shared = m_statement;
+  std::atomic<bool> isDone = false;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      SQLINTEGER value = 0;
+      SQLCHAR state[6];
+      while (!isDone) {
+        SQLFetch(shared);
+        SQLGetData(shared, 1, SQL_C_SLONG, &value, 0, nullptr);
+        SQLGetDiagRec(SQL_HANDLE_STMT, shared, 1, state, nullptr, nullptr, 0, nullptr);
+      }
+    });
+  }
+  for (int round = 0; round < 500; ++round) {
+    SQLExecDirect(shared, Text("1000000 rows"), SQL_NTS);
+    if (round % 5 > 0) {
+      EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, shared), SQL_SUCCESS);
+    } else {
+      EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
+      Connect();
+    }
+    EXPECT_EQ(ScriptedExecutor::s_count, 0) << "The statement's query must end before the call returns.";
+    shared = Allocate(SQL_HANDLE_STMT, m_connection);
+  }
+  isDone = true;
+  for (std::thread& thread : threads) thread.join();
+}
+
 // A program that hosts the driver can pause a thread at each of these steps.
 TEST_F(StatementTest, ReportsTheStepsOfAQuery) {
   WatchedThread watched;

@@ -36,12 +36,12 @@ const char* GetHandleTypeName(SQLSMALLINT handleType) {
 
 }  // namespace
 
-void ProfileLogger::LogEntry() const noexcept {
-  LogQuietly(m_log, LogLevel::Trace, m_function, "+++++ enter +++++");
+void ProfileLogger::LogEntry(const char* function, ILogger& log) noexcept {
+  LogQuietly(log, LogLevel::Trace, function, "+++++ enter +++++");
 }
 
-void ProfileLogger::LogExit() const noexcept {
-  LogQuietly(m_log, LogLevel::Trace, m_function, "----- exit -----");
+void ProfileLogger::LogExit(const char* function, ILogger& log) noexcept {
+  LogQuietly(log, LogLevel::Trace, function, "----- exit -----");
 }
 
 void CallEvents::ReportObject() const {

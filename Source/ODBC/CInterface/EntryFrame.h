@@ -19,18 +19,19 @@ class ProfileLogger {
   ProfileLogger(const char* function, ILogger& log)
       : m_function(function), m_log(log), m_isWanted(log.IsWanted(LogLevel::Trace)) {
     if (m_isWanted) [[unlikely]]
-      LogEntry();
+      LogEntry(m_function, m_log);
   }
   ~ProfileLogger() {
     if (m_isWanted) [[unlikely]]
-      LogExit();
+      LogExit(m_function, m_log);
   }
   ProfileLogger(const ProfileLogger&) = delete;
   ProfileLogger& operator=(const ProfileLogger&) = delete;
 
  private:
-  void LogEntry() const noexcept;
-  void LogExit() const noexcept;
+  // These are static so that the compiler can keep the members in registers.
+  static void LogEntry(const char* function, ILogger& log) noexcept;
+  static void LogExit(const char* function, ILogger& log) noexcept;
 
   const char* const m_function;
   ILogger& m_log;
@@ -82,17 +83,22 @@ template <class Body>
   }
 }
 
-// Looks up the handle and runs the body with its object, which stays alive during the call. An exception
-// becomes a diagnostic record. Returns SQL_INVALID_HANDLE if the handle is not a `Host`.
+// Logs the call and runs the body with the handle's object. An exception becomes a diagnostic record.
+template <class Host, class Body>
+[[gnu::always_inline]] inline SQLRETURN RunCall(const char* function, Host& host, Body&& body) noexcept {
+  return ReportExceptions(function, host, [&] {
+    const ProfileLogger logger(function, host.GetDriver().GetDriverLog());
+    return body(host);
+  });
+}
+
+// Looks up the handle and calls RunCall with its object, which stays alive during the call. Returns
+// SQL_INVALID_HANDLE if the handle is not a `Host`.
 template <class Host, class Body>
 [[gnu::always_inline]] inline SQLRETURN EnterHandle(const char* function, SQLHANDLE handle,
                                                     Body&& body) noexcept {
   const std::shared_ptr<Host> host = HandleMap::Lookup<Host>(handle);
-  if (!host) return RefuseHandle(function, Host::kHandleType);
-  return ReportExceptions(function, *host, [&] {
-    const ProfileLogger logger(function, host->GetDriver().GetDriverLog());
-    return body(*host);
-  });
+  return host ? RunCall(function, *host, body) : RefuseHandle(function, Host::kHandleType);
 }
 
 // Like EnterHandle, but also reports the call to the data source's event handler.

@@ -186,9 +186,9 @@ SQLRETURN SQL_API SQLBindCol(SQLHSTMT statement, SQLUSMALLINT column, SQLSMALLIN
                              SQLLEN capacity, SQLLEN* lengthOrIndicator) {
   return Call<&Statement::SQLBindCol>(__func__, statement, column, type, value, capacity, lengthOrIndicator);
 }
-SQLRETURN SQL_API SQLFetch(SQLHSTMT statement) { return DoTask<SQLFetchTask>(__func__, statement); }
+SQLRETURN SQL_API SQLFetch(SQLHSTMT statement) { return DoFetch<SQLFetchTask>(__func__, statement); }
 SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT statement, SQLSMALLINT orientation, SQLLEN offset) {
-  return DoTask<SQLFetchScrollTask>(__func__, statement, orientation, offset);
+  return DoFetch<SQLFetchScrollTask>(__func__, statement, orientation, offset);
 }
 SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT statement, SQLUSMALLINT orientation, SQLLEN offset,
                                    SQLULEN* rowCount, SQLUSMALLINT* rowStatus) {
@@ -198,7 +198,7 @@ SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT statement, SQLUSMALLINT orientation,
 }
 SQLRETURN SQL_API SQLGetData(SQLHSTMT statement, SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value,
                              SQLLEN capacity, SQLLEN* lengthOrIndicator) {
-  return DoTask<SQLGetDataTask>(__func__, statement, column, type, value, capacity, lengthOrIndicator);
+  return DoFetch<SQLGetDataTask>(__func__, statement, column, type, value, capacity, lengthOrIndicator);
 }
 SQLRETURN SQL_API SQLSetPos(SQLHSTMT statement, SQLSETPOSIROW row, SQLUSMALLINT operation,
                             SQLUSMALLINT lockType) {

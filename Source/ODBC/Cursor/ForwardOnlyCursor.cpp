@@ -1,7 +1,6 @@
 #include "ODBC/Cursor/ForwardOnlyCursor.h"
 
 #include <algorithm>
-#include <array>
 #include <functional>
 #include <limits>
 
@@ -314,7 +313,7 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
     hasMore = part.hasMore;
     WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(part.length));
   }
-  if (hasMore) m_diagnostics.PostStrRightTruncWarnings(std::array{DiagManager::Cell{1, number}});
+  if (hasMore) m_diagnostics.PostStrRightTruncWarning({/*row=*/1, number});
   if (!isLengthRequest) {
     m_readColumn = number;
     m_isReadToEnd = !hasMore;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ODBC/Descriptor/AppDescriptor.h"
+#include "ODBC/Driver/HandleMap.h"
 
 namespace Kovra::ODBC {
 
@@ -27,7 +28,7 @@ class UsedDescriptor {
     m_allocated = std::move(descriptor);
     // SQLFreeHandle unregisters the descriptor before it calls Drop. If the descriptor is being freed right
     // now, then either that Drop sees the assignment above, or this check finds the descriptor unregistered.
-    if (!m_allocated->IsRegistered()) Drop(*m_allocated);
+    if (!HandleMap::Lookup<AppDescriptor>(m_allocated->GetHandle())) Drop(*m_allocated);
   }
   void UseOwn() {
     m_current = m_own.get();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <type_traits>
@@ -18,8 +17,9 @@ namespace Kovra::ODBC {
 // HandleMap::Create, which registers the handle.
 //
 // A parent owns its children until their handles are freed. In addition, each child holds a reference to its
-// parent, and each call in progress holds one to its object. Any thread may therefore free a handle at any
-// time; the object is destroyed when its last call returns.
+// parent, and each call in progress holds one to its object, except that a fetch holds the statement lock
+// instead. Any thread may therefore free a handle at any time; the object is destroyed when its last call
+// returns.
 class HandleObject : public std::enable_shared_from_this<HandleObject> {
  public:
   virtual ~HandleObject();
@@ -31,10 +31,6 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   DiagManager& GetDiagManager() { return m_diagManager; }
   Driver& GetDriver() const { return m_driver; }
   ILogger& GetLog() const { return m_log; }  // the data source's log for this handle
-
-  // Returns true while the application may use the handle. Only HandleMap changes this flag.
-  bool IsRegistered() const { return m_isRegistered; }
-  void SetRegistered(bool isRegistered) { m_isRegistered = isRegistered; }
 
   // Posts the current exception as a diagnostic record and returns SQL_ERROR. For a NoDataException, posts
   // nothing and returns SQL_NO_DATA. Must be called from a catch block.
@@ -72,7 +68,6 @@ class HandleObject : public std::enable_shared_from_this<HandleObject> {
   ILogger& m_log;
   DiagManager m_diagManager;
   const SQLHANDLE m_handle;
-  std::atomic<bool> m_isRegistered = false;
 };
 
 template <class Body>

@@ -30,8 +30,13 @@ struct DiagCondition {
                           std::source_location where = std::source_location::current()) const;
   // Throws the condition unless it is default-constructed.
   void Enforce(std::source_location where = std::source_location::current()) const {
-    if (key) Throw({}, where);
+    if (key) [[unlikely]]
+      ThrowAt(where);
   }
+
+ private:
+  // Like Throw without parameters. It is not inline, so that Enforce adds only a comparison to its callers.
+  [[noreturn]] void ThrowAt(std::source_location where) const;
 };
 
 // All errors and warnings of the ODBC layer, ordered by SQLSTATE. Their messages are in ODBCMessages.xml.

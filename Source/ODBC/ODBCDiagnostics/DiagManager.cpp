@@ -118,6 +118,8 @@ void DiagManager::PostStrRightTruncWarnings(std::span<const Cell> cells) {
   m_hasWarning = true;
 }
 
+void DiagManager::PostStrRightTruncWarning(Cell cell) { PostStrRightTruncWarnings({&cell, 1}); }
+
 void DiagManager::ClearRecords() {
   const std::lock_guard lock(m_lock);
   m_records.clear();

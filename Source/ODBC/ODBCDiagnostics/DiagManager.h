@@ -63,6 +63,7 @@ class DiagManager : public DSI::IWarningListener {
   // Posts a truncation warning (01004) for each cell. The records share one message, so many of them are
   // cheap.
   void PostStrRightTruncWarnings(std::span<const Cell> cells);
+  void PostStrRightTruncWarning(Cell cell);
 
   // Clears the records and the header at the start of an ODBC call. If nothing has been posted, the header is
   // kept.

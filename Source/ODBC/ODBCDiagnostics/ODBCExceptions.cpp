@@ -14,6 +14,8 @@ void DiagCondition::Throw(MessageParameters parameters, std::source_location whe
   throw ODBCException(*this, std::move(parameters));
 }
 
+void DiagCondition::ThrowAt(std::source_location where) const { Throw({}, where); }
+
 ErrorException TranslateCurrentException() {
   try {
     throw;

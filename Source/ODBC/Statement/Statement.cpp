@@ -60,6 +60,7 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
       m_ipd(HandleMap::Create<ImplParamDescriptor>(m_connection)),
       m_ird(HandleMap::Create<ImplRowDescriptor>(m_connection)),
       m_attributes(*this),
+      m_statementLock(HandleMap::FindSlot(GetHandle())->statementLock),
       m_apd(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Parameter)),
       m_ard(HandleMap::Create<AppDescriptor>(m_connection, AppDescriptor::Kind::Row)) {
   m_statement->RegisterWarningListener(&GetDiagManager().GetDataSourceListener());
@@ -67,7 +68,7 @@ Statement::Statement(std::shared_ptr<Connection> connection, std::unique_ptr<DSI
   GetDiagManager().SetODBCVersion(m_connection->GetDiagManager().GetODBCVersion());
 }
 
-Statement::~Statement() = default;
+Statement::~Statement() { Close(); }
 
 void Statement::Close() noexcept {
   for (const SQLHANDLE handle : {GetHandle(), m_ipd->GetHandle(), m_ird->GetHandle(),
@@ -88,6 +89,12 @@ void Statement::Close() noexcept {
 template <class Body>
 SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) {
   const std::lock_guard lock(m_statementLock);
+  return RunLocked(function, body);
+}
+
+// Like RunInState, but the caller holds the statement lock.
+template <class Body>
+SQLRETURN Statement::RunLocked(const StatementFunction& function, Body&& body) {
   if (m_isClosed) return SQL_INVALID_HANDLE;  // the statement was freed while this call waited for the lock
   return Run(function.name, [&] {
     if (IsInNeedDataState()) [[unlikely]] {
@@ -100,11 +107,11 @@ SQLRETURN Statement::RunInState(const StatementFunction& function, Body&& body) 
   });
 }
 
-// Like RunInState, for a function that reads the results of the last execution. SQLCancel cancels that
+// Like RunLocked, for a function that reads the results of the last execution. SQLCancel cancels that
 // execution while the body runs.
 template <class Body>
 SQLRETURN Statement::RunReading(const StatementFunction& function, Body&& body) {
-  return RunInState(function, [&] {
+  return RunLocked(function, [&] {
     const Cancellation::Reading reading(m_cancellation);
     return body();
   });
@@ -449,7 +456,7 @@ SQLRETURN Statement::SQLFreeStmt(SQLUSMALLINT option) {
 
 // Rows
 
-// Applications call SQLFetch for every row and SQLGetData for every value, so RunReading and RunInState are
+// Applications call SQLFetch for every row and SQLGetData for every value, so RunReading and RunLocked are
 // inlined into both functions.
 [[gnu::flatten]] SQLRETURN Statement::SQLFetch() {
   return RunReading(kFetch, [&] { return Fetch(SQL_FETCH_NEXT); });
@@ -468,6 +475,7 @@ SQLRETURN Statement::Fetch(SQLSMALLINT orientation) {
 
 SQLRETURN Statement::SQLExtendedFetch(SQLUSMALLINT orientation, SQLLEN, SQLULEN* rowCount,
                                       SQLUSMALLINT* rowStatus) {
+  const std::lock_guard lock(m_statementLock);
   return RunReading(kExtendedFetch, [&] {
     const SQLULEN rowsetSize = m_attributes.GetAttribute(SQL_ROWSET_SIZE).GetUIntNativeValue();
     const SQLRETURN result =

@@ -23,8 +23,9 @@ namespace Kovra::ODBC {
 // results. StatementState.h lists the functions that are allowed in each state.
 //
 // The connection owns the statement, and any thread may call it. The ODBC functions hold the statement lock
-// while they run; ARCHITECTURE.md gives the order of the locks. SQLCancel cancels a running function without
-// taking the statement lock.
+// while they run; ARCHITECTURE.md gives the order of the locks. SQLFetch, SQLFetchScroll and SQLGetData require
+// that the caller has taken it, and the others take it themselves. SQLCancel cancels a running function
+// without taking the statement lock.
 class Statement : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
@@ -35,6 +36,7 @@ class Statement : public HandleObject, public TaskHost {
   EncodingType GetAnsiEncoding() const override { return m_connection->GetAnsiEncoding(); }
   Connection& GetParentConnection() const { return *m_connection; }
   DSI::IStatement& GetDSIStatement() const { return *m_statement; }
+  LightMutex& GetLock() const { return m_statementLock; }
 
   SQLRETURN SQLBindCol(SQLUSMALLINT column, SQLSMALLINT type, SQLPOINTER value, SQLLEN capacity,
                        SQLLEN* lengthOrIndicator);
@@ -124,6 +126,8 @@ class Statement : public HandleObject, public TaskHost {
   template <class Body>
   SQLRETURN RunInState(const StatementFunction& function, Body&& body);
   template <class Body>
+  SQLRETURN RunLocked(const StatementFunction& function, Body&& body);
+  template <class Body>
   SQLRETURN RunReading(const StatementFunction& function, Body&& body);
   template <class Body>
   SQLRETURN RunExecution(const StatementFunction& function, Body&& body);
@@ -157,7 +161,7 @@ class Statement : public HandleObject, public TaskHost {
 
   StatementAttributes m_attributes;
 
-  LightMutex m_statementLock;  // the statement lock; guards the next four members
+  LightMutex& m_statementLock;  // the statement lock; guards the next four members
   UsedDescriptor m_apd;
   UsedDescriptor m_ard;
   std::unique_ptr<QueryManager> m_query;  // null only in S1

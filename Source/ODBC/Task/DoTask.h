@@ -43,18 +43,15 @@ SQLRETURN CollectTask(typename Task::Host& host, const Arguments&... arguments) 
   return SQL_ERROR;
 }
 
-// Runs an exported function as a task (see Tasks.h). Takes the handle's call lock, unless the task's
-// kTakesCallLock is false, and then runs the task's operation on this thread or hands it to a worker thread.
+// Runs an exported function as a task (see Tasks.h). Takes the handle's call lock, and then runs the task's
+// operation on this thread or hands it to a worker thread.
 template <class Task, class... Arguments>
 SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arguments) noexcept {
   return EnterHandle<typename Task::Host>(function, handle, [&](auto& host) -> SQLRETURN {
-    std::unique_lock<std::mutex> callLock;
-    if constexpr (Task::kTakesCallLock) {
-      callLock = std::unique_lock(host.GetCallLock(), std::try_to_lock);
-      if (!callLock) {
-        KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
-        callLock.lock();
-      }
+    std::unique_lock callLock(host.GetCallLock(), std::try_to_lock);
+    if (!callLock) {
+      KOVRA_TRACE(2, "Waiting for synchronous operation to finish...");
+      callLock.lock();
     }
     if (host.HasPendingTask()) [[unlikely]]
       return CollectTask<Task>(host, arguments...);
@@ -63,6 +60,31 @@ SQLRETURN DoTask(const char* function, SQLHANDLE handle, const Arguments&... arg
         return StartTask<Task>(function, host, arguments...);
     }
     return Task::Run(host, Receive(arguments, host)...);
+  });
+}
+
+// Does the work of DoFetch if another call is using the statement, or if the handle is invalid.
+template <class Task, class... Arguments>
+[[gnu::noinline]] SQLRETURN WaitAndFetch(const char* function, SQLHANDLE handle,
+                                         Arguments... arguments) noexcept {
+  return EnterHandle<Statement>(function, handle, [&](Statement& statement) -> SQLRETURN {
+    if (statement.HasPendingTask()) return SQL_ERROR;  // instead of waiting for the asynchronous call
+    const std::lock_guard lock(statement.GetLock());
+    return Task::Run(statement, arguments...);
+  });
+}
+
+// Runs the task of SQLFetch, SQLFetchScroll or SQLGetData. Applications call these functions for every row or
+// value, so they take only the statement lock, which also keeps the statement alive (see HandleMap::Slot).
+template <class Task, class... Arguments>
+[[gnu::always_inline]] inline SQLRETURN DoFetch(const char* function, SQLHANDLE handle,
+                                                Arguments... arguments) noexcept {
+  Statement* const locked = HandleMap::TryLockStatement(handle);
+  if (!locked) [[unlikely]]
+    return WaitAndFetch<Task>(function, handle, arguments...);
+  const std::lock_guard lock(locked->GetLock(), std::adopt_lock);
+  return RunCall(function, *locked, [&](Statement& statement) -> SQLRETURN {
+    return statement.HasPendingTask() ? SQL_ERROR : Task::Run(statement, arguments...);
   });
 }
 

@@ -22,7 +22,6 @@ template <auto kOperation, Mode kTaskMode = Mode::Synchronous>
 struct Task {
   using Host = HostOf<kOperation>;
   static constexpr Mode kMode = kTaskMode;
-  static constexpr bool kTakesCallLock = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Host& host, const Arguments&... arguments) {
@@ -41,19 +40,11 @@ struct ExecutionTask : Task<kOperation, Mode::Asynchronous> {
   }
 };
 
-// A task that skips the call lock. Applications call these functions for every row or value, and the
-// statement lock is enough to protect them.
-template <auto kOperation>
-struct FetchTask : Task<kOperation> {
-  static constexpr bool kTakesCallLock = false;
-};
-
 // The task of a catalog function. These functions differ only in their arguments.
 template <DSI::CatalogFunction kFunction>
 struct CatalogTask {
   using Host = Statement;
   static constexpr Mode kMode = Mode::Asynchronous;
-  static constexpr bool kTakesCallLock = true;
 
   template <class... Arguments>
   static SQLRETURN Run(Statement& statement, const Arguments&... arguments) {
@@ -81,13 +72,13 @@ using SQLPrepareTask = Task<&Statement::SQLPrepareW, Mode::Asynchronous>;
 using SQLColAttributeTask = Task<&Statement::SQLColAttributeW>;
 using SQLDescribeColTask = Task<&Statement::SQLDescribeColW>;
 using SQLDescribeParamTask = Task<&Statement::SQLDescribeParam>;
-using SQLFetchTask = FetchTask<&Statement::SQLFetch>;              // only after SQL_NO_DATA or an error
-using SQLFetchScrollTask = FetchTask<&Statement::SQLFetchScroll>;  // only after an error
+using SQLFetchTask = Task<&Statement::SQLFetch>;              // only after SQL_NO_DATA or an error
+using SQLFetchScrollTask = Task<&Statement::SQLFetchScroll>;  // only after an error
 // If one of the next four were asynchronous, unixODBC would reject a later execution with 24000: either the
 // next execution, or the one that follows the next failure.
 using SQLParamDataTask = Task<&Statement::SQLParamData>;
 using SQLPutDataTask = Task<&Statement::SQLPutData>;
-using SQLGetDataTask = FetchTask<&Statement::SQLGetData>;
+using SQLGetDataTask = Task<&Statement::SQLGetData>;
 using SQLSetPosTask = Task<&Statement::SQLSetPos>;
 // If SQLMoreResults were asynchronous, unixODBC would not let the application collect its result.
 using SQLMoreResultsTask = Task<&Statement::SQLMoreResults>;

@@ -25,8 +25,10 @@ class LightMutex {
     } while ((state & ~kHasWaiters) == 0);
     return false;
   }
+  // notify_all wakes only the threads that it finds waiting. The change of m_state before it must therefore
+  // be sequentially consistent, or a thread that is about to wait could miss both.
   [[gnu::always_inline]] void unlock() {
-    if (m_state.exchange(0, std::memory_order_release) & kHasWaiters) [[unlikely]]
+    if (m_state.exchange(0) & kHasWaiters) [[unlikely]]
       m_state.notify_all();
   }
 
@@ -44,7 +46,7 @@ class LightMutex {
   [[gnu::always_inline]] void unlock_shared() {
     if (m_state.fetch_sub(1, std::memory_order_release) != (kHasWaiters | 1)) [[likely]]
       return;
-    m_state.fetch_and(~kHasWaiters, std::memory_order_relaxed);
+    m_state.fetch_and(~kHasWaiters);
     m_state.notify_all();
   }
 
