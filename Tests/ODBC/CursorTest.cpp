@@ -336,15 +336,21 @@ TEST_F(CursorTest, BulkFetchFailsIfTheResultMiscountsItsRows) {
   EXPECT_EQ(values, (std::array<SQLINTEGER, 4>{1, 1, 0, 0}));
 }
 
+// The truncated values alternate between two columns.
 TEST_P(FetchModeTest, EveryTruncationIsReported) {
-  TableColumn column{SQL_VARCHAR};
-  column.cells.resize(150, "too long");
-  Table table({column}, GetParam());
-  std::vector<char> buffer(150 * 4);
-  m_ard->Bind(1, SQL_C_CHAR, buffer.data(), 4, nullptr);
+  std::vector<TableColumn> columns(2, {SQL_VARCHAR});
+  std::string expected;
+  for (int row = 1; row <= 150; ++row) {
+    const int column = 1 + row % 2;
+    for (int number : {1, 2}) columns[number - 1].cells.push_back(number == column ? "too long" : "ok");
+    expected += (row > 1 ? ", 01004 " : "01004 ") + std::to_string(row) + "/" + std::to_string(column);
+  }
+  Table table(columns, GetParam());
+  std::vector<char> first(150 * 4), second(150 * 4);
+  m_ard->Bind(1, SQL_C_CHAR, first.data(), 4, nullptr);
+  m_ard->Bind(2, SQL_C_CHAR, second.data(), 4, nullptr);
   EXPECT_EQ(Open(table)->Fetch(SQL_FETCH_NEXT, 150, *m_ard, nullptr, nullptr), SQL_SUCCESS_WITH_INFO);
-  EXPECT_EQ(m_diagnostics->GetNumRecords(), 150u);
-  EXPECT_TRUE(TakeDiagnostics().ends_with("01004 149/1, 01004 150/1"));
+  EXPECT_EQ(TakeDiagnostics(), expected);
 }
 
 TEST_F(CursorTest, CursorsOnOneDescriptorSeeEveryChange) {

@@ -605,6 +605,31 @@ TEST_F(Canceling, IsSafeAmongConcurrentCalls) {
   EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, m_connection, SQL_COMMIT), SQL_SUCCESS);
 }
 
+// An application may free a buffer as soon as it has unbound it, even between two fetches.
+TEST_F(StatementTest, FetchesDoNotWriteToUnboundBuffers) {
+  SQLHANDLE ard = nullptr;
+  EXPECT_EQ(SQLGetStmtAttr(m_statement, SQL_ATTR_APP_ROW_DESC, &ard, 0, nullptr), SQL_SUCCESS);
+  const SQLHANDLE empty = Allocate(SQL_HANDLE_DESC, m_connection);
+  const struct {
+    const char* name;
+    std::function<SQLRETURN()> unbind;
+  } cases[] = {
+      {"SQLBindCol", [&] { return SQLBindCol(m_statement, 1, SQL_C_SLONG, nullptr, 0, nullptr); }},
+      {"SQL_UNBIND", [&] { return SQLFreeStmt(m_statement, SQL_UNBIND); }},
+      {"SQLCopyDesc", [&] { return SQLCopyDesc(empty, ard); }},
+  };
+  EXPECT_EQ(ExecDirect("6 rows"), SQL_SUCCESS);
+  for (const auto& [name, unbind] : cases) {
+    SQLINTEGER value = 0;
+    EXPECT_EQ(SQLBindCol(m_statement, 1, SQL_C_SLONG, &value, 0, nullptr), SQL_SUCCESS);
+    EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+    EXPECT_GT(std::exchange(value, 0), 0);
+    EXPECT_EQ(unbind(), SQL_SUCCESS) << name;
+    EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS);
+    EXPECT_EQ(value, 0) << name;
+  }
+}
+
 // Some applications free a statement that another thread is reading. Every call must still return.
 TEST_F(StatementTest, MayBeFreedWhileOtherThreadsReadIt) {
   std::atomic<SQLHANDLE> shared = m_statement;
