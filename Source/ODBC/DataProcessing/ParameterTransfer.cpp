@@ -134,6 +134,24 @@ SetLocation ParameterTransfer::GetLocation(std::uint64_t set) const {
   return {m_offset, m_bindType, set - 1};
 }
 
+void ParameterTransfer::CallDataSource(const std::function<void()>& call) {
+  m_diagnostics.RegisterParameterSetMapper(m_statuses);
+  const struct Registration {
+    ~Registration() { diagnostics.UnregisterParameterSetMapper(statuses); }
+    DiagManager& diagnostics;
+    const ParameterSetStatuses& statuses;
+  } registration{m_diagnostics, m_statuses};
+  try {
+    call();
+    if (m_readError) std::rethrow_exception(m_readError);
+  } catch (ErrorException& error) {
+    const std::uint64_t set = m_statuses.GetPosition(error.GetRowNumber());
+    if (set != 0 && error.GetDiagState() == kErrors.noDefaultValue.state) SetError(set);
+    m_statuses.MapToRowNumber(error);
+    throw;
+  }
+}
+
 // Data at execution
 
 bool ParameterTransfer::WillPushValues(const AppDescriptor& apd, std::uint16_t count) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <shared_mutex>
@@ -67,27 +68,10 @@ class ParameterTransfer {
   void WriteOutputs();
   // Writes the output values of the current set after a failed execution, if that set succeeded.
   void WriteOutputsOfSuccessfulSet();
-  // Runs `call`, which calls the data source's executor. Errors and warnings from the data source name a
-  // parameter set by the data source's number, which is translated here. If an input value can't be read, the
-  // error is thrown even if the data source has caught it.
-  template <class Call>
-  void CallDataSource(Call&& call) {
-    const struct Registration {
-      ~Registration() { diagnostics.UnregisterParameterSetMapper(statuses); }
-      DiagManager& diagnostics;
-      const ParameterSetStatuses& statuses;
-    } registration{m_diagnostics, m_statuses};
-    m_diagnostics.RegisterParameterSetMapper(m_statuses);
-    try {
-      call();
-      if (m_readError) std::rethrow_exception(m_readError);
-    } catch (ErrorException& error) {
-      const std::uint64_t set = m_statuses.GetPosition(error.GetRowNumber());
-      if (set != 0 && error.GetDiagState() == kErrors.noDefaultValue.state) SetError(set);
-      m_statuses.MapToRowNumber(error);
-      throw;
-    }
-  }
+  // Runs `call`, which calls the data source's executor. Errors and warnings that come from the data source
+  // have its own set numbers, which are translated. If an input value can't be read, the error is thrown even
+  // if the data source has caught it.
+  void CallDataSource(const std::function<void()>& call);
   // Releases the APD's lock, if it is held.
   void UnlockBindings() { m_lock = {}; }
 
