@@ -23,7 +23,7 @@ class Certificates {
     m_folder.Write(
         "ca.conf",
         "[ca]\ndefault_ca=test\n[test]\ndatabase=issued\nnew_certs_dir=.\ncertificate=authority.pem\n"
-        "private_key=authority.key\npolicy=names\ncopy_extensions=copy\nunique_subject=no\n"
+        "private_key=authority.key\npolicy=names\ncopy_extensions=copy\nunique_subject=no\nserial=serial\n"
         "[names]\ncommonName=supplied\n");
     Run("req -x509 " + kNewKey +
         "-keyout authority.key -out authority.pem -subj '/CN=Test authority' -days 2");

@@ -130,7 +130,6 @@ def _describe_type(type_, precision, scale):
 
 
 _INFORMATION_SCHEMA = """
-ATTACH ':memory:' AS information_schema;
 CREATE TABLE INFORMATION_SCHEMA.CATALOGS(CATALOG_NAME TEXT, CATALOG_DESCRIPTION TEXT, CATALOG_CONNECT TEXT);
 CREATE TABLE INFORMATION_SCHEMA.SCHEMATA(CATALOG_NAME TEXT, SCHEMA_NAME TEXT, SCHEMA_OWNER TEXT, TYPE TEXT,
   IS_MUTABLE TEXT);
@@ -200,6 +199,7 @@ class Database:
                 self._run("ATTACH ? AS ?", (str(files[name]), name))
             except apsw.NotADBError as error:
                 raise ValueError(f"{files[name]}: file is not a database") from error
+        self._run("ATTACH ':memory:' AS information_schema")
         self._connection.limit(apsw.SQLITE_LIMIT_ATTACHED, 0)  # Other users of the machine must not open more files.
         self._run("PRAGMA case_sensitive_like = ON")
         self.reads_information_schema = False
