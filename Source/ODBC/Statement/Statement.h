@@ -23,9 +23,9 @@ namespace Kovra::ODBC {
 // results. StatementState.h lists the functions that are allowed in each state.
 //
 // The connection owns the statement, and any thread may call it. The ODBC functions hold the statement lock
-// while they run; ARCHITECTURE.md gives the order of the locks. SQLFetch, SQLFetchScroll and SQLGetData require
-// that the caller has taken it, and the others take it themselves. SQLCancel cancels a running function
-// without taking the statement lock.
+// while they run; ARCHITECTURE.md gives the order of the locks. SQLFetch, SQLFetchScroll and SQLGetData
+// require that the caller has taken it, and the others take it themselves. SQLCancel cancels a running
+// function without taking the statement lock.
 class Statement : public HandleObject, public TaskHost {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
