@@ -44,10 +44,10 @@ class Backend {
  public:
   virtual ~Backend() = default;
 
-  virtual void close() {}
+  virtual void close() noexcept {}
   /// After fork(), closes the child's copies of the file descriptors without disturbing the parent's
   /// connection. The backend is neither used nor destroyed afterwards.
-  virtual void closeInheritedDescriptors() {}
+  virtual void closeInheritedDescriptors() noexcept {}
   virtual bool isConnected() const = 0;
   virtual const ServerInfo& getServerInfo() const = 0;
   virtual bool isConvertSupported(MinorType from, MinorType to) const = 0;

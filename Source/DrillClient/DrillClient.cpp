@@ -10,14 +10,19 @@
 namespace Drill {
 namespace {
 
-std::mutex g_mutex;
-// Never destroyed, because an application may connect from the destructor of a global object.
-ClientConfiguration& g_configuration = *new ClientConfiguration;
+std::mutex g_mutex;  // guards the configuration
+
+// The configuration is never destroyed, because an application may connect from the destructor of a global
+// object. It is created on first use, because loading the library must not need memory.
+ClientConfiguration& GetConfiguration() {
+  static ClientConfiguration& configuration = *new ClientConfiguration;
+  return configuration;
+}
 
 template <class T>
 void Configure(T ClientConfiguration::*setting, T value) {
   const std::lock_guard lock(g_mutex);
-  g_configuration.*setting = std::move(value);
+  GetConfiguration().*setting = std::move(value);
 }
 
 // Starts a request whose response is a single object: a prepared statement or a list of records.
@@ -57,7 +62,7 @@ void DrillClientConfig::setSaslPluginPath(const std::string& folder) {
 }
 ClientConfiguration DrillClientConfig::get() {
   const std::lock_guard lock(g_mutex);
-  return g_configuration;
+  return GetConfiguration();
 }
 
 DrillClient::DrillClient() : m_session(std::make_unique<Session>()) {}
@@ -85,6 +90,8 @@ ConnectionStatus DrillClient::connect(const std::string& address, const DrillUse
     failure = thrown;
   } catch (const DrillClientError& error) {
     failure = {ConnectionStatus::Failure, error.msg};
+  } catch (const std::bad_alloc&) {
+    throw;
   } catch (const std::exception& error) {
     failure = {ConnectionStatus::Failure, error.what()};
   }

@@ -203,7 +203,8 @@ struct PreparedStatement {
 /// QRY_COMPLETED or QRY_CANCELED.
 ///
 /// The next batch isn't delivered until the listener returns. If the listener returns anything but
-/// QRY_SUCCESS, the query is canceled and the listener isn't called again.
+/// QRY_SUCCESS, the query is canceled and the listener isn't called again. If the listener throws
+/// std::bad_alloc for a batch, the query fails. It must not throw from its last call.
 using QueryResultsListener = status_t (*)(QueryHandle, RecordBatch*, const DrillClientError*);
 
 /// Receives either a prepared statement or an error. It is called exactly once per request, even if the
@@ -397,7 +398,8 @@ inline constexpr char kInheritedConnectionError[] =
 /// The last three parameters of every request function are `listener`, `context` and `handle`. The handle is
 /// written before the listener's first call, and the request exists until the handle is passed to
 /// freeQueryResources. The returned status shows only whether the request was started. The listener receives
-/// the outcome in either case.
+/// the outcome in either case. If a function throws std::bad_alloc, there is no request: the handle isn't
+/// written and the listener isn't called.
 class DrillClient {
  public:
   DrillClient();

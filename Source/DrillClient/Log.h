@@ -1,5 +1,6 @@
 #pragma once
 
+#include <new>
 #include <string>
 
 namespace Drill {
@@ -11,10 +12,15 @@ enum class LogLevel { Trace, Debug, Info, Warning, Error, Fatal };
 bool IsLogged(LogLevel level);
 void WriteLog(LogLevel level, const std::string& text);
 
-/// Logs the concatenated strings. Never pass the value of a user property, which may be a secret.
+/// Logs the concatenated strings, or nothing if memory has run out. Never pass the value of a user property,
+/// which may be a secret.
 template <class... Parts>
-void Log(LogLevel level, const Parts&... parts) {
-  if (IsLogged(level)) WriteLog(level, (std::string() + ... + parts));
+void Log(LogLevel level, const Parts&... parts) noexcept {
+  if (!IsLogged(level)) return;
+  try {
+    WriteLog(level, (std::string() + ... + parts));
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 }  // namespace Drill

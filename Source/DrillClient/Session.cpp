@@ -2,13 +2,31 @@
 
 #include <exception>
 #include <new>
-#include <system_error>
+#include <utility>
 
 #include "DrillClient/Log.h"
 #include "DrillClient/Thread.h"
 
 namespace Drill {
 namespace {
+
+// Returns the current exception as an error. This never throws: the text of an out-of-memory error is short
+// enough to be stored within the string.
+DrillClientError DescribeCurrentException() noexcept {
+  try {
+    try {
+      throw;
+    } catch (DrillClientError& error) {
+      return std::move(error);
+    } catch (const std::bad_alloc&) {
+      throw;
+    } catch (const std::exception& error) {
+      return {QRY_INTERNAL_ERROR, error.what()};
+    }
+  } catch (const std::bad_alloc&) {
+    return {QRY_CLIENT_OUTOFMEM, "out of memory"};
+  }
+}
 
 // Fails a request on a session that was inherited through fork(). The request gets no thread and isn't added
 // to m_requests, so the holder of the handle owns it.
@@ -35,7 +53,7 @@ void Session::connect(std::shared_ptr<Backend> backend, std::chrono::seconds que
   m_queryTimeout = queryTimeout;
 }
 
-void Session::close() {
+void Session::close() noexcept {
   if (isInherited()) {
     if (m_backend && !m_hasClosedDescriptors.exchange(true)) m_backend->closeInheritedDescriptors();
     return;
@@ -65,23 +83,19 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
     owned = std::make_unique<Request>(context, m_queryTimeout);
   }
   Request& request = *owned;
-  const auto finish = [&request, report = std::move(report)] {
+  const auto finish = [&request, report = std::move(report)]() noexcept {
     if (request.error) {
       request.status = request.error->status;
       Log(LogLevel::Error, request.error->msg);
     }
     report(request, request.error ? &*request.error : nullptr);
   };
-  const auto work = [&request, finish, serve = std::move(serve), backend] {
+  const auto work = [&request, finish, serve = std::move(serve), backend]() noexcept {
     try {
       if (!backend) throw DrillClientError{QRY_COMM_ERROR, "[30001] There is no connection."};
       if (!serve(request, *backend)) return;
-    } catch (const DrillClientError& error) {
-      request.error = error;
-    } catch (const std::bad_alloc& error) {
-      request.error = {QRY_CLIENT_OUTOFMEM, error.what()};
-    } catch (const std::exception& error) {
-      request.error = {QRY_INTERNAL_ERROR, error.what()};
+    } catch (...) {
+      request.error = DescribeCurrentException();
     }
     finish();
   };
@@ -93,9 +107,9 @@ status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report 
     try {
       request.thread = StartThread(work);
       return QRY_SUCCESS;
-    } catch (const std::system_error& error) {
-      request.error = {QRY_CLIENT_OUTOFMEM,
-                       std::string("The request's thread couldn't be started: ") + error.what()};
+    } catch (...) {
+      request.error = DescribeCurrentException();
+      request.error->status = QRY_CLIENT_OUTOFMEM;
     }
   }
   finish();  // The caller waits for the listener even if the request didn't start.

@@ -44,7 +44,7 @@ class Session {
   /// limit.
   void connect(std::shared_ptr<Backend> backend, std::chrono::seconds queryTimeout);
   /// Cancels all running requests and closes the backend.
-  void close();
+  void close() noexcept;
   /// Returns the backend, or null if the session is closed or inherited.
   std::shared_ptr<Backend> getBackend();
 

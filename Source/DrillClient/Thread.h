@@ -1,6 +1,7 @@
 #pragma once
 
 #include <csignal>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -19,7 +20,11 @@ std::thread StartThread(Work work) {
     ~SignalBlocker() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
     sigset_t before;
   } const guard;
-  return std::thread(std::move(work));
+  try {
+    return std::thread(std::move(work));
+  } catch (const std::system_error& error) {
+    throw std::system_error(error.code(), "A thread couldn't be started");
+  }
 }
 
 }  // namespace Drill

@@ -12,8 +12,9 @@ class ErrorException;
 enum class LogLevel { Off = 0, Fatal = 1, Error = 2, Warning = 3, Info = 4, Debug = 5, Trace = 6 };
 
 // The log that all layers write to. Each line also goes to the trace (see Trace.h) if tracing is on. A line
-// is formatted only if the log or the trace needs it. Any thread may log, so implementations must be
-// thread-safe.
+// is formatted only if the log or the trace needs it. Logging never throws, so clean-up code may log: a line
+// that fails, for example because memory has run out, is dropped. Any thread may log, so implementations must
+// be thread-safe.
 class ILogger {
  public:
   virtual ~ILogger() = default;
@@ -26,18 +27,16 @@ class ILogger {
 
   // Logs a printf-style message. Use KOVRA_LOG if the arguments are expensive to compute.
   [[gnu::format(printf, 6, 7)]] void Log(LogLevel level, const char* nameSpace, const char* className,
-                                         const char* functionName, const char* format, ...);
-  void LogFunctionEntrance(const char* nameSpace, const char* className, const char* functionName) {
+                                         const char* functionName, const char* format, ...) noexcept;
+  void LogFunctionEntrance(const char* nameSpace, const char* className, const char* functionName) noexcept {
     if (IsWanted(LogLevel::Trace)) WriteEntrance(nameSpace, className, functionName);
   }
   // Logs an introductory line, such as a version number. The line is written at every level except Off.
   void LogHeader(const char* nameSpace, const char* className, const char* functionName,
-                 const std::string& message) {
-    if (IsOn(LogLevel::Fatal)) Write(LogLevel::Info, nameSpace, className, functionName, message);
-  }
+                 const std::string& message) noexcept;
   // Logs the exception at the level Error.
   void LogException(const char* nameSpace, const char* className, const char* functionName,
-                    const ErrorException& exception);
+                    const ErrorException& exception) noexcept;
 
  protected:
   explicit ILogger(LogLevel level) : m_level(level) {}
@@ -49,7 +48,7 @@ class ILogger {
   virtual std::string Describe(const ErrorException& exception) const;
 
  private:
-  void WriteEntrance(const char* nameSpace, const char* className, const char* functionName);
+  void WriteEntrance(const char* nameSpace, const char* className, const char* functionName) noexcept;
 
   std::atomic<LogLevel> m_level;
 };

@@ -1,8 +1,10 @@
 #include "DrillClient/Embedded/Engine.h"
 
+#include <dirent.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <system_error>
 #include <thread>
 
@@ -43,6 +45,10 @@ INSERT INTO INFORMATION_SCHEMA."TABLES"
   FROM pragma_table_list WHERE type IN ('table', 'view') AND name NOT LIKE 'sqlite\_%' ESCAPE '\'
     AND schema NOT IN ('main', 'temp') AND (schema, name) <> ('INFORMATION_SCHEMA', 'FILES');
 )";
+
+struct FolderCloser {
+  void operator()(DIR* folder) const { closedir(folder); }
+};
 
 void bind(const Statement& statement, const Parameters& parameters) {
   for (int i = 0; i < static_cast<int>(parameters.size()); ++i) {
@@ -303,13 +309,16 @@ void Connection::fillColumns() {
 
 Engine::Engine(EmbeddedOptions options) : m_options(std::move(options)), m_info(DescribeEngine(m_options)) {
   const std::filesystem::path& folder = m_options.dataFolder;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
-    if (entry.path().extension() == ".db")
-      m_files.emplace(entry.path().stem(), std::filesystem::absolute(entry));
-  }
   const std::string where = "The data folder \"" + folder.string() + "\"";
-  if (error) throw DrillClientError{QRY_FAILURE, where + " can't be read: " + error.message() + "."};
+  // std::filesystem::directory_iterator would end the process if memory ran out.
+  const std::unique_ptr<DIR, FolderCloser> entries(opendir(folder.c_str()));
+  if (!entries)
+    throw DrillClientError{QRY_FAILURE,
+                           where + " can't be read: " + std::generic_category().message(errno) + "."};
+  while (const dirent* const entry = readdir(entries.get())) {
+    const std::filesystem::path file = folder / entry->d_name;
+    if (file.extension() == ".db") m_files.emplace(file.stem(), std::filesystem::absolute(file));
+  }
   if (m_files.empty())
     throw DrillClientError{QRY_FAILURE, where + " has no databases: each NAME.db is a schema."};
   if (m_files.size() > kMaxFiles)
@@ -329,29 +338,32 @@ Schemas Engine::getSchemas() const {
 void Engine::useSchema(const std::string& name) {
   const std::lock_guard lock(m_mutex);
   m_schemas.current = name;
-  m_idle.clear();
+  m_idle.reset();
 }
 
-std::shared_ptr<Connection> Engine::connect(const StopSignal& signal) {
+LentConnection Engine::connect(const StopSignal& signal) {
   std::unique_ptr<Connection> connection;
   std::string schema;
   {
     const std::lock_guard lock(m_mutex);
     schema = m_schemas.current;
-    if (!m_idle.empty()) {
-      connection = std::move(m_idle.back());
-      m_idle.pop_back();
+    if (m_idle) {
+      connection = std::move(m_idle);
+      m_idle = std::move(connection->nextIdle);
     }
   }
   if (!connection) connection = std::make_unique<Connection>(m_files, schema);
   connection->setStopSignal(&signal);
-  return {connection.release(), [engine = shared_from_this()](Connection* used) {
-            std::unique_ptr<Connection> connection(used);
-            connection->setStopSignal(nullptr);
-            const std::lock_guard lock(engine->m_mutex);
-            if (used->getCurrentSchema() == engine->m_schemas.current)
-              engine->m_idle.push_back(std::move(connection));
-          }};
+  return {connection.release(), {shared_from_this()}};
+}
+
+void ConnectionReturner::operator()(Connection* connection) const noexcept {
+  std::unique_ptr<Connection> returned(connection);
+  returned->setStopSignal(nullptr);
+  const std::lock_guard lock(engine->m_mutex);
+  if (returned->getCurrentSchema() != engine->m_schemas.current) return;
+  returned->nextIdle = std::move(engine->m_idle);
+  engine->m_idle = std::move(returned);
 }
 
 }  // namespace Drill

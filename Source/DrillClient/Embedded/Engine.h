@@ -52,6 +52,8 @@ class Connection {
   /// Returns true if the most recently prepared statement reads INFORMATION_SCHEMA.
   bool readsInformationSchema() const { return m_readsInformationSchema; }
 
+  std::unique_ptr<Connection> nextIdle;  ///< the next connection in the Engine's list of idle ones
+
  private:
   /// The authorizer restricts only the statements that come from the user.
   enum class Origin { Library, User };
@@ -76,6 +78,14 @@ class Connection {
   const char* m_refusal = nullptr;    // why the authorizer refused a statement
 };
 
+class Engine;
+struct ConnectionReturner {
+  std::shared_ptr<Engine> engine;
+  void operator()(Connection* connection) const noexcept;
+};
+/// A connection that the Engine lends to one request. Destroying the pointer returns the connection.
+using LentConnection = std::unique_ptr<Connection, ConnectionReturner>;
+
 /// Returns the name, version and capabilities that the embedded databases report.
 ServerInfo DescribeEngine(const EmbeddedOptions& options);
 
@@ -92,8 +102,7 @@ class Engine : public Backend, public std::enable_shared_from_this<Engine> {
   Schemas getSchemas() const;
   void useSchema(const std::string& name);
 
-  /// Lends a connection to one request. Releasing the pointer returns the connection to the pool.
-  std::shared_ptr<Connection> connect(const StopSignal& signal);
+  LentConnection connect(const StopSignal& signal);
 
   bool isConnected() const override { return true; }
   const ServerInfo& getServerInfo() const override { return m_info; }
@@ -107,12 +116,14 @@ class Engine : public Backend, public std::enable_shared_from_this<Engine> {
   std::vector<meta::ColumnMetadata> listColumns(const NamePatterns& names, const StopSignal& stop) override;
 
  private:
+  friend ConnectionReturner;
+
   const EmbeddedOptions m_options;
   const ServerInfo m_info;
   SchemaFiles m_files;
   mutable std::mutex m_mutex;  // guards the members below
   Schemas m_schemas;
-  std::vector<std::unique_ptr<Connection>> m_idle;
+  std::unique_ptr<Connection> m_idle;  // the first of the idle connections
 };
 
 }  // namespace Drill

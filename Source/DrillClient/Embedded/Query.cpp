@@ -211,7 +211,7 @@ class QueryRows : public Rows {
  private:
   const EmbeddedOptions& m_options;
   const StopSignal& m_stop;
-  const std::shared_ptr<Connection> m_connection;
+  const LentConnection m_connection;
   Query m_query;
   std::size_t m_batches = 0;
 };

@@ -54,43 +54,53 @@ Channel::~Channel() {
 
 bool Channel::isOpen() const {
   const std::lock_guard lock(m_mutex);
-  return m_closeReason.empty();
+  return m_isOpen;
 }
 
-void Channel::close(const std::string& reason) {
+void Channel::close(std::string reason) noexcept {
   const std::lock_guard lock(m_mutex);
-  if (!m_closeReason.empty()) return;
-  m_closeReason = reason;
+  if (!std::exchange(m_isOpen, false)) return;
+  if (!reason.empty()) m_closeReason = std::move(reason);
   for (const auto& [id, call] : m_pending) call->changed.notify_all();
   for (const auto& [id, query] : m_queries) query->changed.notify_all();
   wakeReader();
 }
 
-void Channel::closeInheritedDescriptors() {
+void Channel::closeInheritedDescriptors() noexcept {
   ::close(m_transport->getSocket().getDescriptor());
   ::close(m_wake);
 }
 
-DrillClientError Channel::fail(const std::exception& error) {
-  const std::string reason =
-      "[30001] The connection to " + m_serverName + " was lost: " + DescribeReadError(error) + ".";
+void Channel::fail(const std::exception& error) noexcept {
+  std::string reason;
+  try {
+    reason = "[30001] The connection to " + m_serverName + " was lost: " + DescribeReadError(error) + ".";
+  } catch (const std::bad_alloc&) {
+    // Without memory for the reason, the connection is closed like any other.
+  }
   Log(LogLevel::Error, reason);
-  close(reason);
-  return {QRY_COMM_ERROR, reason};
+  close(std::move(reason));
+}
+
+DrillClientError Channel::getCloseError() const {
+  const std::lock_guard lock(m_mutex);
+  return {QRY_COMM_ERROR, m_closeReason};
 }
 
 // ---- Requests ----
 
 std::int32_t Channel::send(RpcType type, std::string_view body, std::shared_ptr<Call> call) {
   std::int32_t id = 0;
+  std::string message;
   {
     const std::lock_guard lock(m_mutex);
-    if (!m_closeReason.empty()) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+    if (!m_isOpen) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
     id = ++m_lastId;
+    message = EncodeMessage(MessageMode::Request, id, type, body);
     m_pending.emplace(id, std::move(call));
     if (m_isPaused) wakeReader();
   }
-  if (!m_transport->send(EncodeMessage(MessageMode::Request, id, type, body))) wakeReader();
+  if (!m_transport->send(std::move(message))) wakeReader();
   return id;
 }
 
@@ -99,7 +109,7 @@ Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSign
   const std::int32_t id = send(type, body, call);
   std::unique_lock lock(m_mutex);
   try {
-    stop.wait(lock, call->changed, [&] { return call->response || !m_closeReason.empty(); });
+    stop.wait(lock, call->changed, [&] { return call->response || !m_isOpen; });
   } catch (...) {
     m_pending.erase(id);
     throw;
@@ -120,7 +130,7 @@ std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
   const auto isRefused = [&] { return query.response && query.response->mode == MessageMode::Failure; };
   stop.wait(lock, query.changed,
-            [&] { return !query.batches.empty() || query.end || isRefused() || !m_closeReason.empty(); });
+            [&] { return !query.batches.empty() || query.end || isRefused() || !m_isOpen; });
   if (!query.batches.empty()) {
     Message batch = std::move(query.batches.front());
     query.batches.pop_front();
@@ -136,27 +146,21 @@ std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
   return std::nullopt;
 }
 
-void Channel::abandon(Call& query) {
+// The reader thread sends the cancel request, because an abandoned query must not fail to end for lack of
+// memory here.
+void Channel::abandon(Call& query) noexcept {
   const std::lock_guard lock(m_mutex);
-  if (query.end || !m_closeReason.empty()) return;
+  if (query.end || !m_isOpen) return;
   query.isAbandoned = true;
   query.batches.clear();
-  if (m_isPaused) wakeReader();
-  if (query.id) cancel(*query.id);  // Otherwise registerQuery cancels it when the id arrives.
-}
-
-void Channel::cancel(const QueryId& query) {
-  // Coordination id 0 belongs to no pending request, so the response is ignored.
-  const bool isSent =
-      m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(query)));
-  if (!isSent) wakeReader();
+  wakeReader();
 }
 
 // ---- Reading ----
 
-void Channel::wakeReader() const { eventfd_write(m_wake, 1); }
+void Channel::wakeReader() const noexcept { eventfd_write(m_wake, 1); }
 
-void Channel::runReader() {
+void Channel::runReader() noexcept {
   using Clock = std::chrono::steady_clock;
   Deadline nextPing = m_heartbeat.count() > 0 ? Clock::now() + m_heartbeat : Deadline::max();
   int unansweredPings = 0;
@@ -166,7 +170,8 @@ void Channel::runReader() {
       bool isReading = false;
       {
         const std::lock_guard lock(m_mutex);
-        if (!m_closeReason.empty()) break;
+        cancelAbandonedQueries();
+        if (!m_isOpen) break;
         m_isPaused = shouldPauseReading();
         isReading = !m_isPaused;
       }
@@ -184,6 +189,14 @@ void Channel::runReader() {
     fail(error);
   }
   m_transport->getSocket().shutDown();
+}
+
+void Channel::cancelAbandonedQueries() {
+  for (const auto& [id, query] : m_queries) {
+    if (!query->isAbandoned || std::exchange(query->isCanceled, true)) continue;
+    // Coordination id 0 belongs to no pending request, so the response is ignored.
+    m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(id)));
+  }
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
@@ -256,7 +269,6 @@ void Channel::registerQuery(const std::shared_ptr<Call>& query, std::string_view
   ReadMessage(response, id);
   if (id == QueryId() || !m_queries.emplace(id, query).second) throw DamagedMessage();
   query->id = id;
-  if (query->isAbandoned) cancel(id);
   const auto [begin, end] = m_earlyMessages.equal_range(id);
   for (auto early = begin; early != end; ++early) deliver(query, std::move(early->second));
 }

@@ -27,12 +27,14 @@ class Channel {
   Channel& operator=(const Channel&) = delete;
 
   bool isOpen() const;
-  /// Closes the connection. All waiting and future requests fail with `reason`.
-  void close(const std::string& reason = "[30001] The connection was closed.");
+  /// Closes the connection. All waiting and future requests fail.
+  void close() noexcept { close({}); }
   /// See Backend::closeInheritedDescriptors.
-  void closeInheritedDescriptors();
-  /// Closes the connection because reading failed, and returns the error for the caller to throw.
-  DrillClientError fail(const std::exception& error);
+  void closeInheritedDescriptors() noexcept;
+  /// Closes the connection because reading failed.
+  void fail(const std::exception& error) noexcept;
+  /// Returns the error with which requests fail after the connection was closed.
+  DrillClientError getCloseError() const;
 
   /// Sends a request and waits for its response.
   Message sendAndWait(RpcType type, std::string_view body, const StopSignal& stop);
@@ -43,7 +45,7 @@ class Channel {
     std::condition_variable_any changed;
     std::optional<Message> response;
     // The remaining members are used only by queries.
-    bool isQuery = false, isAbandoned = false;
+    bool isQuery = false, isAbandoned = false, isCanceled = false;
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
     std::optional<QueryUpdate> end;  ///< the final state
@@ -53,16 +55,18 @@ class Channel {
   std::shared_ptr<Call> startQuery(std::string_view body);
   /// Waits for the query's next QueryData message. Returns nullopt when the query has completed.
   std::optional<Message> nextBatch(Call& query, const StopSignal& stop);
-  /// Cancels the query and discards its remaining batches. Does nothing if the query has already ended.
-  void abandon(Call& query);
+  /// Discards the query's remaining batches, and lets the reader thread cancel it. Does nothing if the query
+  /// has already ended.
+  void abandon(Call& query) noexcept;
 
  private:
+  void close(std::string reason) noexcept;
   /// Returns the coordination id of the request.
   std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Call> call);
   void reply(const Message& request, MessageMode mode);
-  void wakeReader() const;
+  void wakeReader() const noexcept;
 
-  void runReader();
+  void runReader() noexcept;
   void waitForEvents(bool isReading, Deadline deadline);
   void dispatch(Message message);
   void handleResponse(Message message);
@@ -73,7 +77,7 @@ class Channel {
   bool isAnyResponseAwaited() const;
   void registerQuery(const std::shared_ptr<Call>& query, std::string_view response);
   void deliver(std::shared_ptr<Call> query, Message message);
-  void cancel(const QueryId& query);
+  void cancelAbandonedQueries();
 
   const std::unique_ptr<Transport> m_transport;
   const std::string m_serverName;
@@ -82,8 +86,10 @@ class Channel {
   std::size_t m_unsentReplies = 0;  // used only by the reader thread
 
   mutable std::mutex m_mutex;  // guards the members below and all Call objects
-  std::string m_closeReason;   // empty while the connection is open
-  bool m_isPaused = false;     // whether the reader has stopped reading the socket
+  bool m_isOpen = true;
+  // The reason for a regular close. It is stored in advance, because closing must not need memory.
+  std::string m_closeReason = "[30001] The connection was closed.";
+  bool m_isPaused = false;  // whether the reader has stopped reading the socket
   std::int32_t m_lastId = 0;
   // The requests that have no response yet, by coordination id.
   std::map<std::int32_t, std::shared_ptr<Call>> m_pending;

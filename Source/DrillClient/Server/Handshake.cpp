@@ -263,6 +263,8 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
     return server;
   } catch (const ConnectionFailure&) {
     throw;  // This exception already has a specific status and message.
+  } catch (const std::bad_alloc&) {
+    throw;
   } catch (const std::exception& error) {
     // A server that requires TLS closes a plaintext connection, or responds with something other than a
     // message.

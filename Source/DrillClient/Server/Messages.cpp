@@ -88,8 +88,9 @@ std::optional<Message> MessageAssembler::next() {
 }
 
 std::string DescribeReadError(const std::exception& error) {
-  const bool isDamage = dynamic_cast<const protozero::exception*>(&error) != nullptr;
-  return isDamage ? "the server sent a damaged message" : error.what();
+  if (dynamic_cast<const protozero::exception*>(&error)) return "the server sent a damaged message";
+  if (dynamic_cast<const std::bad_alloc*>(&error)) return "there was no memory for a message";
+  return error.what();
 }
 
 // ---- Bodies ----

@@ -128,7 +128,8 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
     ReadFields(message.body, Field{Protocol::Response::kStatus, status},
                Field{Protocol::Response::kPayload, payload}, Field{Protocol::Response::kError, errors});
   } catch (const protozero::exception& error) {
-    throw channel.fail(error);
+    channel.fail(error);
+    throw channel.getCloseError();
   }
   if (status != ResponseStatus::Ok)
     throw DrillClientError{status == ResponseStatus::TimedOut ? QRY_TIMEOUT : QRY_FAILURE, ToString(errors)};
@@ -148,7 +149,8 @@ class ServerRows : public Rows {
     try {
       return ReadBatch(*message);
     } catch (const protozero::exception& error) {
-      throw m_channel->fail(error);
+      m_channel->fail(error);
+      throw m_channel->getCloseError();
     }
   }
 

@@ -16,8 +16,8 @@ class Server : public Backend {
   /// Connects and logs in. Throws a ConnectionFailure.
   Server(const Address& address, const ServerOptions& options);
 
-  void close() override { m_channel->close(); }
-  void closeInheritedDescriptors() override { m_channel->closeInheritedDescriptors(); }
+  void close() noexcept override { m_channel->close(); }
+  void closeInheritedDescriptors() noexcept override { m_channel->closeInheritedDescriptors(); }
   bool isConnected() const override { return m_channel->isOpen(); }
   const ServerInfo& getServerInfo() const override { return m_info; }
   bool isConvertSupported(MinorType from, MinorType to) const override {

@@ -4,7 +4,6 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
-#include <system_error>
 
 #include "DrillClient/Thread.h"
 
@@ -59,24 +58,23 @@ void RunWithin(const TimeLimit& limit, const std::string& timeoutText, std::func
 RaceResult Race(std::size_t count, Deadline deadline,
                 const std::function<void(std::size_t, const TimeLimit&)>& attempt) {
   const TimeLimit limit{deadline, {}};
-  std::mutex mutex;  // guards `result`
+  std::mutex mutex;  // guards `result` and `exceptions`
   std::condition_variable finished;
   RaceResult result;
-  result.failures.reserve(count);
-  const auto run = [&](std::size_t peer) {
-    std::optional<ConnectionFailure> failure;
+  std::vector<std::exception_ptr> exceptions;
+  exceptions.reserve(count);
+  const auto run = [&](std::size_t peer) noexcept {
+    std::exception_ptr exception;
     bool isFirst = false;
     try {
       attempt(peer, limit);
       // Only the first success counts, because its stop request may shut down the other attempts' sockets.
       isFirst = limit.stop.request_stop();
-    } catch (ConnectionFailure& thrown) {
-      failure = std::move(thrown);
-    } catch (const std::exception& error) {
-      failure = {ConnectionStatus::Failure, error.what()};
+    } catch (...) {
+      exception = std::current_exception();
     }
     const std::lock_guard lock(mutex);
-    if (failure) result.failures.push_back(std::move(*failure));
+    if (exception) exceptions.push_back(std::move(exception));
     if (isFirst) result.winner = peer;
     finished.notify_one();
   };
@@ -90,17 +88,25 @@ RaceResult Race(std::size_t count, Deadline deadline,
   std::size_t peer = 0;
   for (; peer + 1 < count && !limit.isOver(); ++peer) {
     std::unique_lock lock(mutex);
-    const std::size_t failed = result.failures.size();
+    const std::size_t failed = exceptions.size();
     nextStart = std::min(nextStart, Clock::now()) + headStart;
     try {
       threads.push_back(StartThread([&run, peer] { run(peer); }));
-    } catch (const std::system_error&) {
-      break;
+    } catch (const std::exception&) {
+      break;  // There are too many threads, or there is no memory for another.
     }
-    finished.wait_until(lock, nextStart, [&] { return result.winner || result.failures.size() > failed; });
+    finished.wait_until(lock, nextStart, [&] { return result.winner || exceptions.size() > failed; });
   }
   if (threads.empty() || !limit.isOver()) run(peer);
   for (std::thread& thread : threads) thread.join();
+  if (result.winner) return result;
+  for (const std::exception_ptr& exception : exceptions) {
+    try {
+      std::rethrow_exception(exception);
+    } catch (ConnectionFailure& failure) {
+      result.failures.push_back(std::move(failure));
+    }
+  }
   return result;
 }
 

@@ -31,13 +31,14 @@ void RunWithin(const TimeLimit& limit, const std::string& timeoutText, std::func
 
 struct RaceResult {
   std::optional<std::size_t> winner;
-  std::vector<ConnectionFailure> failures;
+  std::vector<ConnectionFailure> failures;  ///< empty if there is a winner
 };
 
 /// Calls `attempt` for the peers 0 to count - 1 until one call returns without an exception. Each attempt
 /// gets a short head start before the next one starts concurrently. A slow peer can thus use all the time
 /// until the deadline, and a silent peer doesn't block the others. An attempt can end the race by requesting
-/// a stop. `count` must be at least 1. All attempts have ended when this function returns.
+/// a stop. `count` must be at least 1. All attempts have ended when this function returns. If none succeeded
+/// and one threw anything but a ConnectionFailure, this function rethrows that exception.
 RaceResult Race(std::size_t count, Deadline deadline,
                 const std::function<void(std::size_t peer, const TimeLimit&)>& attempt);
 

@@ -140,33 +140,37 @@ void Transport::addLayer(std::unique_ptr<EncryptionLayer> layer) {
   m_layers.push_back(std::move(layer));
 }
 
-bool Transport::send(std::string_view message) {
+bool Transport::send(std::string message) noexcept {
   const std::lock_guard lock(m_mutex);
-  std::string bytes(message);
   try {
-    for (auto layer = m_layers.rbegin(); layer != m_layers.rend(); ++layer) bytes = (*layer)->encode(bytes);
-  } catch (const ConnectionLost& lost) {
-    Log(LogLevel::Error, lost.what());
+    for (auto layer = m_layers.rbegin(); layer != m_layers.rend(); ++layer)
+      message = (*layer)->encode(message);
+    if (m_output.empty()) {
+      m_output = std::move(message);
+    } else {
+      m_output += message;
+    }
+  } catch (const std::exception& error) {
+    // The server couldn't decrypt the next message if this one were missing.
+    Log(LogLevel::Error, error.what());
     m_socket->shutDown();
-    bytes.clear();  // Never send bytes that weren't encrypted.
   }
-  m_output += bytes;
   return sendOutput();
 }
 
-bool Transport::flush() {
+bool Transport::flush() noexcept {
   const std::lock_guard lock(m_mutex);
   return sendOutput();
 }
 
-bool Transport::sendOutput() {
+bool Transport::sendOutput() noexcept {
   try {
     while (!m_output.empty()) {
       const std::size_t sent = m_socket->send(m_output);
       if (sent == 0) return false;
       m_output.erase(0, sent);
     }
-  } catch (const ConnectionLost&) {
+  } catch (const std::exception&) {
     m_output.clear();
   }
   return true;

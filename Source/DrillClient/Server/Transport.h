@@ -75,10 +75,11 @@ class Transport {
   void addLayer(std::unique_ptr<EncryptionLayer> layer);
 
   /// Sends as much of the message as the socket accepts, and buffers the rest. Returns false if bytes remain
-  /// for flush(). On a lost connection the bytes are dropped, and receive() reports the loss.
-  bool send(std::string_view message);
+  /// for flush(). On a lost connection the bytes are dropped, and receive() reports the loss. If there is no
+  /// memory for the message, the connection is lost.
+  bool send(std::string message) noexcept;
   /// Sends buffered bytes without blocking. Returns false if some remain.
-  bool flush();
+  bool flush() noexcept;
 
   /// Reads the available bytes without blocking, and returns false if there are none. Call it only after
   /// next() has returned nullopt. Throws ConnectionLost.
@@ -91,7 +92,7 @@ class Transport {
   Message sendAndWait(RpcType type, std::string_view body, const TimeLimit& limit);
 
  private:
-  bool sendOutput();
+  bool sendOutput() noexcept;
 
   const std::unique_ptr<Socket> m_socket;
   MessageAssembler m_input;

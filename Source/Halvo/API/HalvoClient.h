@@ -35,6 +35,7 @@ class IQueryListener {
   virtual ~IQueryListener() = default;
   // Receives each batch. The last call has no batch, and has an error if the query failed. The next batch is
   // not delivered until this call returns. Returning false cancels the query, and no further call follows.
+  // Only a call with a batch may throw, and only std::bad_alloc, which fails the query.
   virtual bool Update(Drill::QueryHandle query, RecordBatchPtr batch,
                       const Drill::DrillClientError* error) = 0;
 };

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -14,7 +14,8 @@
 namespace Kovra::Halvo {
 
 // A bounded queue that carries a query's batches from the client library's thread to the application's
-// thread. HVResultSet owns it. Any thread may close it, which wakes both the producer and the consumer.
+// thread. HVResultSet owns it. Any thread may close it, which wakes both the producer and the consumer. Only
+// Push and Pop allocate memory, so a query can always be ended.
 //
 // After fork(), the producer thread doesn't exist in the child, but may still be registered as a waiter or
 // hold the mutex. In the child the queue therefore uses neither the mutex nor the condition variables, and
@@ -22,7 +23,7 @@ namespace Kovra::Halvo {
 class BatchQueue {
  public:
   struct Item {
-    RecordBatchPtr batch;  // null at the end of the result; `status` then gives the outcome
+    RecordBatchPtr batch;  // null at the end of the result, which the other members describe
     Drill::status_t status = Drill::QRY_SUCCESS;
     std::string errorText;
   };
@@ -34,26 +35,38 @@ class BatchQueue {
     if (IsInherited()) m_hasRoom.release();
   }
 
-  // Appends an item, waiting while the queue is full. Returns false and discards the item if the queue is
+  // Appends a batch, waiting while the queue is full. Returns false and frees the batch if the queue is
   // closed.
-  bool Push(Item item) {
+  bool Push(RecordBatchPtr batch) {
     if (IsInherited()) return false;
     std::unique_lock lock(m_lock);
-    m_hasRoom->wait(lock, [this] { return m_isClosed || m_items.size() < m_capacity; });
+    m_hasRoom->wait(lock, [this] { return m_isClosed || m_batches.size() < m_capacity; });
     if (m_isClosed) return false;
-    m_items.push_back(std::move(item));
+    m_batches.push_back(std::move(batch));
     m_hasItem.notify_one();
     return true;
   }
+  // Ends the result after the batches in the queue. `error` is null unless the query failed, and must stay
+  // valid until the queue is closed.
+  void PushEnd(Drill::status_t status, const Drill::DrillClientError* error) noexcept {
+    if (IsInherited()) return;
+    const std::lock_guard lock(m_lock);
+    if (m_isClosed) return;
+    m_end = {status, error};
+    m_hasItem.notify_one();
+  }
 
-  // Removes the oldest item, waiting while the queue is empty. Returns nullopt if the queue is closed.
+  // Returns the oldest batch, or the end of the result after the last one. Waits while there is neither.
+  // Returns nullopt if the queue is closed.
   std::optional<Item> Pop() {
     if (IsInherited()) return Item{nullptr, Drill::QRY_COMM_ERROR, Drill::kInheritedConnectionError};
     std::unique_lock lock(m_lock);
-    m_hasItem.wait(lock, [this] { return m_isClosed || !m_items.empty(); });
+    m_hasItem.wait(lock, [this] { return m_isClosed || m_end || !m_batches.empty(); });
     if (m_isClosed) return std::nullopt;
-    std::optional<Item> item(std::move(m_items.front()));
-    m_items.pop_front();
+    if (m_batches.empty()) return Item{nullptr, m_end->status, m_end->error ? m_end->error->msg : ""};
+    Item item;
+    item.batch = std::move(m_batches.front());
+    m_batches.pop_front();
     m_hasRoom->notify_one();
     return item;
   }
@@ -63,18 +76,24 @@ class BatchQueue {
     const std::lock_guard lock(m_lock);
     m_isClosed = false;
   }
-  // Closes the queue and discards its items.
-  void Close() {
+  // Closes the queue and frees its batches.
+  void Close() noexcept {
     if (IsInherited()) return;
-    std::deque<Item> dropped;  // freed after the lock is released
+    std::list<RecordBatchPtr> dropped;  // freed after the lock is released
     const std::lock_guard lock(m_lock);
     m_isClosed = true;
-    m_items.swap(dropped);
+    m_batches.swap(dropped);
+    m_end.reset();
     m_hasRoom->notify_all();
     m_hasItem.notify_all();
   }
 
  private:
+  struct End {
+    Drill::status_t status;
+    const Drill::DrillClientError* error;
+  };
+
   bool IsInherited() const { return m_process != getpid(); }
 
   const pid_t m_process = getpid();
@@ -82,7 +101,8 @@ class BatchQueue {
   std::mutex m_lock;  // guards everything below
   std::unique_ptr<std::condition_variable> m_hasRoom = std::make_unique<std::condition_variable>();
   std::condition_variable m_hasItem;
-  std::deque<Item> m_items;
+  std::list<RecordBatchPtr> m_batches;  // unlike a deque, an empty list needs no memory
+  std::optional<End> m_end;
   bool m_isClosed = true;
 };
 

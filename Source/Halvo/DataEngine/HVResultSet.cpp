@@ -80,9 +80,9 @@ void HVResultSet::ReadColumns() {
 
 bool HVResultSet::Update(Drill::QueryHandle query, RecordBatchPtr batch,
                          const Drill::DrillClientError* error) {
-  if (error) return m_queue.Push({nullptr, error->status, error->msg});
-  const Drill::status_t status = batch ? Drill::QRY_SUCCESS : Drill::DrillClient::getQueryStatus(query);
-  return m_queue.Push({std::move(batch), status, {}});
+  if (batch) return m_queue.Push(std::move(batch));
+  m_queue.PushEnd(error ? error->status : Drill::DrillClient::getQueryStatus(query), error);
+  return true;
 }
 
 void HVResultSet::Canceler::operator()() const noexcept {

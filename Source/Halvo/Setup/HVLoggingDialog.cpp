@@ -11,8 +11,8 @@ namespace {
 using namespace SetupWindow;
 using HVDialogUtils::GetItemText;
 
-const std::vector<std::string> kLevels = {"LOG_OFF",  "LOG_FATAL", "LOG_ERROR", "LOG_WARNING",
-                                          "LOG_INFO", "LOG_DEBUG", "LOG_TRACE"};  // indexed by LogLevel
+constexpr const char* kLevels[] = {"LOG_OFF",  "LOG_FATAL", "LOG_ERROR", "LOG_WARNING",
+                                   "LOG_INFO", "LOG_DEBUG", "LOG_TRACE"};  // indexed by LogLevel
 
 struct Field {
   int control;
@@ -29,7 +29,7 @@ class Dialog : public IWindowHandler {
 
   void Initialize(IWindow& window) override {
     LogEntrance("Initialize");
-    window.SetList(kLogLevel, kLevels);
+    window.SetList(kLogLevel, {std::begin(kLevels), std::end(kLevels)});
     const auto level = DSI::DSILog::ParseLogLevel(m_configuration.Get(u"LogLevel"));
     window.SetText(kLogLevel, kLevels[static_cast<int>(level)]);
     for (const Field& field : kFields) window.SetText(field.control, m_configuration.Get(field.key));
@@ -44,7 +44,7 @@ class Dialog : public IWindowHandler {
 
  private:
   static void UpdateLogControls(IWindow& window) {
-    const bool isOn = window.GetText(kLogLevel) != kLevels.front();
+    const bool isOn = window.GetText(kLogLevel) != kLevels[0];
     for (const Field& field : kFields) window.SetEnabled(field.control, isOn);
     window.SetEnabled(kOk, !isOn || !GetItemText(window, kLogPath).empty());
   }
@@ -67,7 +67,7 @@ class Dialog : public IWindowHandler {
         return HVDialogUtils::ShowErrorMessage(m_desktop,
                                                "The field \"" + std::string(field.label) + "\" " + problem);
     }
-    const auto level = std::ranges::find(kLevels, window.GetText(kLogLevel)) - kLevels.begin();
+    const auto level = std::ranges::find(kLevels, window.GetText(kLogLevel)) - std::begin(kLevels);
     m_configuration.Set(u"LogLevel", std::to_string(level));
     for (const Field& field : kFields) m_configuration.Set(field.key, GetItemText(window, field.control));
     window.Close(true);

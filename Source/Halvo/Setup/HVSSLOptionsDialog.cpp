@@ -24,7 +24,7 @@ constexpr Flag kFlags[] = {
      &HVConnectionSettings::disableCertificateVerification},
     {kUseSystemTrustStore, u"UseSystemTrustStore", &HVConnectionSettings::useSystemTrustStore},
 };
-const std::vector<std::string> kVersions = {"1.0", "1.1", "1.2", "1.3"};
+constexpr const char* kVersions[] = {"1.0", "1.1", "1.2", "1.3"};
 
 class Dialog : public IWindowHandler {
  public:
@@ -36,7 +36,7 @@ class Dialog : public IWindowHandler {
     const HVConnectionSettings shown = m_configuration.Preview();
     for (const Flag& flag : kFlags) window.SetChecked(flag.control, shown.*flag.member);
     window.SetText(kExactTlsVersion, shown.tlsProtocol);
-    window.SetList(kMinimumTlsVersion, kVersions);
+    window.SetList(kMinimumTlsVersion, {std::begin(kVersions), std::end(kVersions)});
     window.SetText(kMinimumTlsVersion, GetMinimumTlsEntry(shown.minTls));
     window.SetChecked(shown.useExactTlsProtocolVersion ? kExactTls : kMinimumTls, true);
     window.SetText(kTrustedCertificate, shown.trustedCerts);

@@ -8,17 +8,6 @@ namespace Kovra::ODBC {
 
 namespace {
 
-// Logs a message and ignores any failure, because a logging error must not make the ODBC call fail.
-template <class... Arguments>
-void LogQuietly(ILogger& log, LogLevel level, const char* function, const char* format,
-                Arguments... arguments) noexcept {
-  if (!log.IsWanted(level)) return;
-  try {
-    log.Log(level, "", "CInterface", function, format, arguments...);
-  } catch (...) {
-  }
-}
-
 const char* GetHandleTypeName(SQLSMALLINT handleType) {
   switch (handleType) {
     case SQL_HANDLE_ENV:
@@ -37,11 +26,11 @@ const char* GetHandleTypeName(SQLSMALLINT handleType) {
 }  // namespace
 
 void ProfileLogger::LogEntry(const char* function, ILogger& log) noexcept {
-  LogQuietly(log, LogLevel::Trace, function, "+++++ enter +++++");
+  log.Log(LogLevel::Trace, "", "CInterface", function, "+++++ enter +++++");
 }
 
 void ProfileLogger::LogExit(const char* function, ILogger& log) noexcept {
-  LogQuietly(log, LogLevel::Trace, function, "----- exit -----");
+  log.Log(LogLevel::Trace, "", "CInterface", function, "----- exit -----");
 }
 
 void CallEvents::ReportObject() const {
@@ -72,7 +61,7 @@ void CallEvents::ReportEnd() const noexcept {
 
 void LogHandle(ILogger& log, LogLevel level, const char* function, const char* what,
                SQLSMALLINT handleType) noexcept {
-  LogQuietly(log, level, function, "%s %s handle.", what, GetHandleTypeName(handleType));
+  log.Log(level, "", "CInterface", function, "%s %s handle.", what, GetHandleTypeName(handleType));
 }
 
 SQLRETURN RefuseHandle(const char* function, SQLSMALLINT handleType) noexcept {

@@ -1,6 +1,5 @@
 #include "ODBC/Driver/HandleMap.h"
 
-#include <list>
 #include <mutex>
 
 #include "ODBC/Statement/Statement.h"
@@ -12,40 +11,43 @@ constinit std::array<std::atomic<Slot*>, std::numeric_limits<std::uint32_t>::dig
 
 namespace {
 
-// Hands out the handle values 1, 2, 3 and so on. Returned values are reused, oldest first, and the numbering
-// restarts when no value is in use.
+Slot& GetSlot(std::uint32_t number) { return *FindSlot(reinterpret_cast<SQLHANDLE>(std::uintptr_t{number})); }
+
+// Hands out the handle numbers 1, 2, 3 and so on. Returned numbers are reused, oldest first, and the
+// numbering restarts when no number is in use.
 class HandleGenerator {
  public:
   std::uint32_t GetNextHandle() {
     const std::lock_guard lock(m_lock);
-    std::uint32_t value = m_highest + 1;
-    if (!m_free.empty()) {
-      value = m_free.front();
-      m_free.pop_front();
-    } else if (value == 0) {
-      kErrors.tooManyHandles.Throw();
+    std::uint32_t number = m_firstFree;
+    if (number != 0) {
+      m_firstFree = GetSlot(number).nextFree;
     } else {
-      std::atomic<Slot*>& block = g_slotBlocks[std::bit_width(value) - 1];
-      if (!block) block = new Slot[value];  // `value` is the block's first number, which equals its size
-      m_highest = value;
+      number = m_highest + 1;
+      if (number == 0) kErrors.tooManyHandles.Throw();
+      std::atomic<Slot*>& block = g_slotBlocks[std::bit_width(number) - 1];
+      if (!block) block = new Slot[number];  // `number` is the block's first number, which equals its size
+      m_highest = number;
     }
     ++m_usedCount;
-    return value;
+    return number;
   }
 
-  void ReturnHandle(std::uint32_t value) {
+  void ReturnHandle(std::uint32_t number) noexcept {
     const std::lock_guard lock(m_lock);
     if (--m_usedCount == 0) {
-      m_free.clear();
-      m_highest = 0;
-    } else {
-      m_free.push_back(value);
+      m_firstFree = m_highest = 0;
+      return;
     }
+    (m_firstFree == 0 ? m_firstFree : GetSlot(m_lastFree).nextFree) = number;
+    GetSlot(number).nextFree = 0;
+    m_lastFree = number;
   }
 
  private:
   std::mutex m_lock;
-  std::list<std::uint32_t> m_free;
+  // The returned numbers form a list through Slot::nextFree, because returning one must not need memory.
+  std::uint32_t m_firstFree = 0, m_lastFree = 0;
   std::uint32_t m_highest = 0;
   std::uint32_t m_usedCount = 0;
 };

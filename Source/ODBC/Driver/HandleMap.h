@@ -31,6 +31,8 @@ struct alignas(64) Slot {
   // statement until it releases the lock.
   LightMutex statementLock;
   std::atomic<Statement*> statement = nullptr;
+
+  std::uint32_t nextFree = 0;  // used only by the generator of handle numbers
 };
 
 // The slots, in blocks of doubling size: the first block holds the slot of handle 1, the second those of 2

@@ -43,7 +43,7 @@ SQLRETURN HandleObject::PostCurrentException(const char* function) noexcept {
       m_diagManager.PostError(error);
       m_log.LogException("Kovra::ODBC", GetClassName(m_type), function, error);
     } catch (...) {
-      // Even reporting the error failed, so the application gets only SQL_ERROR.
+      m_diagManager.PostOutOfMemory();  // Reporting an error fails only for lack of memory.
     }
   }
   return SQL_ERROR;

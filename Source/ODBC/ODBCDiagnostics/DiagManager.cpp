@@ -6,11 +6,20 @@
 #include <utility>
 
 #include "Support/PlatformAbstraction/KovraSettingReader.h"
+#include "Support/Tools/NeverDestroyed.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
 
 namespace {
+
+// Returns the message of kErrors.outOfMemory for a process that has no memory to load it. Only the first call
+// allocates memory.
+const IMessageSource::Message& GetOutOfMemoryMessage() {
+  static NeverDestroyed<IMessageSource::Message> message(
+      IMessageSource::Message{u"[ODBC] (10087) There was not enough memory.", 10087});
+  return *message;
+}
 
 enum class Severity { TransactionFailure, Error, NoData, Warning };
 
@@ -48,7 +57,11 @@ DiagManager::DiagManager(IMessageSource& messageSource, kovra_wstring serverName
                          kovra_wstring connectionName)
     : m_messageSource(messageSource),
       m_serverName(std::move(serverName)),
-      m_connectionName(std::move(connectionName)) {}
+      m_connectionName(std::move(connectionName)) {
+  // Prepare for PostOutOfMemory.
+  GetOutOfMemoryMessage();
+  m_records.reserve(1);
+}
 
 std::shared_ptr<const DiagManager::Message> DiagManager::LoadMessage(const ErrorException& exception) const {
   ErrorException loaded = exception;
@@ -93,6 +106,17 @@ void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag)
 
 void DiagManager::PostError(const ErrorException& error) { Post(error, m_hasError); }
 void DiagManager::PostWarning(const ErrorException& warning) { Post(warning, m_hasWarning); }
+
+void DiagManager::PostOutOfMemory() noexcept {
+  const std::lock_guard lock(m_lock);
+  if (m_records.size() == m_records.capacity()) m_records.clear();
+  const std::shared_ptr<const Message> message(std::shared_ptr<void>(),
+                                               &GetOutOfMemoryMessage());  // owns nothing
+  m_records.push_back(
+      {message, GetVisibleState(DIAG_HY001), DIAG_HY001, SQL_NO_ROW_NUMBER, SQL_NO_COLUMN_NUMBER});
+  m_areRecordsSorted = m_records.size() == 1;
+  m_hasError = true;
+}
 
 void DiagManager::PostTransientError(const DiagCondition& error) {
   auto message = LoadMessage(ODBCException(error));

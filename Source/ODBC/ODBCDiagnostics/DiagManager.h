@@ -49,6 +49,9 @@ class DiagManager : public DSI::IWarningListener {
   void RegisterParameterSetMapper(const ParameterSetMapper& mapper);
   void UnregisterParameterSetMapper(const ParameterSetMapper& mapper);
 
+  // Posts HY001 without allocating memory. If there is no room for one more record, it replaces all others.
+  void PostOutOfMemory() noexcept;
+
   // Posts the error of a function that was rejected because an asynchronous call is running. That call's own
   // records are kept. A handle has at most one transient error: a new one replaces the previous one.
   void PostTransientError(const DiagCondition& error);

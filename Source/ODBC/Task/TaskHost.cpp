@@ -9,9 +9,9 @@ namespace Kovra::ODBC {
 bool TaskHost::PostTask(std::unique_ptr<PendingTask> task) {
   const std::lock_guard lock(m_postLock);
   if (m_refusesTasks) return false;
+  OnTaskStarted();  // This may throw. The task must not be pending then, because it would never finish.
   m_pendingTask = std::move(task);
   m_hasPendingTask = true;
-  OnTaskStarted();
   try {
     DSI::SharedSingletonManager::GetThreadPool().PostTask(m_pendingTask.get());
   } catch (...) {

@@ -1,6 +1,7 @@
 #include "Support/Exceptions/ErrorException.h"
 
 #include <exception>
+#include <new>
 #include <utility>
 
 #include "Support/IMessageSource.h"
@@ -82,9 +83,13 @@ kovra_wstring ErrorException::ToString() const {
 }
 
 void ErrorException::LogCurrentException(ILogger* logger, const char* nameSpace, const char* className,
-                                         const char* functionName) {
-  if (logger && logger->IsWanted(LogLevel::Error))
+                                         const char* functionName) noexcept {
+  if (!logger || !logger->IsWanted(LogLevel::Error)) return;
+  try {
     logger->LogException(nameSpace, className, functionName, GetCurrentErrorException());
+  } catch (const std::bad_alloc&) {
+    // Like any other line that can't be written, this one is dropped.
+  }
 }
 
 kovra_wstring DescribeCurrentException(IMessageSource* source, const std::string& locale) {

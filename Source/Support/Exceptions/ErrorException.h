@@ -84,7 +84,7 @@ class ErrorException {
 
   // Writes the current exception to the log and to the trace. Call it only in a catch block.
   static void LogCurrentException(ILogger* logger, const char* nameSpace, const char* className,
-                                  const char* functionName);
+                                  const char* functionName) noexcept;
 
  private:
   bool LoadMessage(IMessageSource* source, const std::string& locale);

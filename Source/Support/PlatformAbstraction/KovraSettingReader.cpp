@@ -23,7 +23,6 @@ namespace {
 struct Registration {
   ISettingListener* listener;
   std::string key;
-  bool operator==(const Registration&) const = default;
 };
 
 struct State {
@@ -154,9 +153,11 @@ void RegisterListener(ISettingListener& listener, const std::string& key) {
   GetState().registrations.push_back({&listener, key});
 }
 
-void UnregisterListener(ISettingListener& listener, const std::string& key) {
+void UnregisterListener(ISettingListener& listener, std::string_view key) noexcept {
   const std::lock_guard lock(g_lock);
-  std::erase(GetState().registrations, Registration{&listener, key});
+  std::erase_if(GetState().registrations, [&](const Registration& registration) {
+    return registration.listener == &listener && registration.key == key;
+  });
 }
 
 bool GetUseLogPrefix() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "Support/EncodingType.h"
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
@@ -47,7 +48,7 @@ void SetSetting(const std::string& key, const std::string& value);
 
 // Registers a listener for one key. A listener may register for several keys, but only once for each.
 void RegisterListener(ISettingListener& listener, const std::string& key);
-void UnregisterListener(ISettingListener& listener, const std::string& key);
+void UnregisterListener(ISettingListener& listener, std::string_view key) noexcept;
 
 inline std::string GetLogLevel() { return ReadSetting("LogLevel"); }
 inline std::string GetLogNamespace() { return ReadSetting("LogNamespace"); }
