@@ -97,6 +97,9 @@ TEST_F(Protocol, ColumnsMayChangeTypeAndComplexColumnsAreNull) {
 TEST_F(Protocol, BatchesMayArriveBeforeTheQueryId) {
   ASSERT_EQ(connect(client, {{"queryIdLast", "1"}}), ConnectionStatus::Success) << client.getError();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(RunQuery(client, "SELECT 42"), "42\n");
+  // They wait in memory, which must not grow without a limit.
+  const std::string result = RunQuery(client, "SELECT * FROM protocol.flood");
+  EXPECT_NE(result.find("too much data for unknown queries"), std::string::npos) << result.substr(0, 200);
 }
 
 // A corrupted byte may cause a wrong value, an error, or a wait for bytes that never come. The test passes if

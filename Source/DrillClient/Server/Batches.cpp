@@ -1,6 +1,5 @@
 #include "DrillClient/Server/Batches.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "DrillClient/Server/Fields.h"
@@ -10,6 +9,10 @@
 
 namespace Drill {
 namespace {
+
+// The server's own limit. Without it, a small message could claim a huge number of rows, because a column may
+// take one bit per row or no bytes at all.
+constexpr std::int32_t kMaxRows = 65536;
 
 // The server's description of a column, or of one of the child vectors that make up a column.
 struct FieldDefinition {
@@ -72,11 +75,8 @@ class BatchParser {
     ReadFields(message.body, Field{Protocol::QueryData::kRecordBatchDef, batch});
     ReadFields(batch, Field{Protocol::RecordBatchDef::kRecordCount, rows},
                Field{Protocol::RecordBatchDef::kField, m_fields});
-    // A value takes at least one bit, which limits the row count. Absent and unsupported columns may take no
-    // bytes at all, so a full batch of 65,536 rows is always allowed.
-    static constexpr std::size_t kMaxRowsWithoutData = 65536;
+    if (rows < 0 || rows > kMaxRows) throw DamagedMessage();
     m_rows = rows;
-    if (rows < 0 || m_rows > std::max(kMaxRowsWithoutData, 8 * m_data.size())) throw DamagedMessage();
   }
 
   std::unique_ptr<RecordBatch> parse() {

@@ -19,8 +19,14 @@ namespace {
 constexpr std::size_t kMaxQueuedBatches = 5;
 constexpr int kMaxUnansweredPings = 2;
 constexpr std::size_t kMaxUnsentReplies = 100'000;
+// A Drill server sends a query's id at once, so only a few batches can arrive before it.
+constexpr std::size_t kMaxEarlySize = 64 << 20;
 
 bool IsData(const Message& message) { return message.type == RpcType::QueryData; }
+
+std::size_t GetSize(const Message& message) {
+  return sizeof(message) + message.body.size() + message.data.size();
+}
 
 bool IsEnd(const QueryUpdate& update) {
   return update.state >= QueryState::Completed && update.state <= QueryState::Failed;
@@ -261,7 +267,10 @@ void Channel::handleResponse(Message message) {
   m_pending.erase(found);
   call->response = std::move(message);
   call->changed.notify_all();
-  if (!isAnyQueryIdPending()) m_earlyMessages.clear();
+  if (!isAnyQueryIdPending()) {
+    m_earlyMessages.clear();
+    m_earlySize = 0;
+  }
 }
 
 void Channel::registerQuery(const std::shared_ptr<Call>& query, std::string_view response) {
@@ -270,7 +279,11 @@ void Channel::registerQuery(const std::shared_ptr<Call>& query, std::string_view
   if (id == QueryId() || !m_queries.emplace(id, query).second) throw DamagedMessage();
   query->id = id;
   const auto [begin, end] = m_earlyMessages.equal_range(id);
-  for (auto early = begin; early != end; ++early) deliver(query, std::move(early->second));
+  for (auto early = begin; early != end; ++early) {
+    m_earlySize -= GetSize(early->second);
+    deliver(query, std::move(early->second));
+  }
+  m_earlyMessages.erase(begin, end);
 }
 
 bool Channel::isAnyQueryIdPending() const {
@@ -283,6 +296,9 @@ void Channel::handleQueryUpdate(Message message) {
   if (const auto found = m_queries.find(id); found != m_queries.end()) {
     deliver(found->second, std::move(message));
   } else if (isAnyQueryIdPending() && (!IsData(message) || isAnyResponseAwaited())) {
+    if (m_earlySize > kMaxEarlySize)
+      throw ConnectionLost("the server sent too much data for unknown queries");
+    m_earlySize += GetSize(message);
     m_earlyMessages.emplace(id, std::move(message));
   }
 }

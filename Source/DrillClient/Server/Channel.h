@@ -98,6 +98,7 @@ class Channel {
   // The server may send a query's batches and even its final state before the response with the query id.
   // Such messages wait here.
   std::multimap<QueryId, Message> m_earlyMessages;
+  std::size_t m_earlySize = 0;  // the size of m_earlyMessages in bytes
 
   std::thread m_reader;
 };

@@ -97,6 +97,13 @@ TEST(Batches, DecodesEachEncodingToItsDocumentedFormat) {
     EXPECT_EQ(ReadColumn(one.rows, one.column), one.values) << int(one.column.type);
 }
 
+// Without this limit, a BIT column would let a batch of 4 MB claim 33 million rows.
+TEST(Batches, HaveAtMost65536Rows) {
+  const Column bits{MinorType::BIT, DataMode::Required, std::string(10'000, '\0')};
+  EXPECT_EQ(ReadColumn(65'536, bits).size(), 65'536u);
+  EXPECT_THROW(ReadColumn(65'537, bits), DamagedMessage);
+}
+
 TEST(Batches, DecimalsThatCannotBeRepresentedSuggestACast) {
   using enum MinorType;
   for (const Column& column : {Column{DECIMAL9, DataMode::Required, "1234"},
