@@ -16,6 +16,7 @@ ClientErrorCode ParseClientErrorCode(std::string_view message) {
 }
 
 bool IsConnectionFailure(ClientErrorCode code) {
+  // These are all of Drill's codes for connection failures. The client library uses only some of them today.
   static constexpr std::int32_t kConnectionFailures[] = {30001, 30002, 30003, 30004, 30005, 30007, 30008,
                                                          30009, 30014, 30015, 30018, 30019, 30022, 30028};
   return std::ranges::count(kConnectionFailures, static_cast<std::int32_t>(code)) != 0;

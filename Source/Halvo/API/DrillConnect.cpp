@@ -214,6 +214,8 @@ Drill::DrillUserProperties GetDrillUserProperties(const HVConnectionSettings& se
                                           : settings.minTls == TlsVersion::Tls13 ? "tlsv13+"
                                                                                  : "tlsv12+");
   } else if (!protocol.empty() && protocol != "tlsv1+" && protocol != "tlsv11+" && protocol != "tlsv12+") {
+    // The three excluded values name a range instead of one version. For them, the client library's default
+    // applies, which is TLS 1.2 or later.
     properties.setProperty("TLSProtocol", protocol);
   }
   properties.setProperty("certFilePath", settings.trustedCerts);
