@@ -215,6 +215,7 @@ TEST_F(SampleData, ALostConnectionFailsTheFetch) {
   while (SQLFetch(lost.statement) == SQL_SUCCESS) ++rows;
   EXPECT_EQ(rows, 20);
   EXPECT_EQ(lost.GetError().substr(0, 5), "08S01") << lost.GetError();
+  EXPECT_EQ(SQLFetch(lost.statement), SQL_ERROR) << "The result seems to be complete.";
 }
 
 TEST(Query, APreparedStatementCanBeDescribedAndExecutedAgain) {

@@ -159,6 +159,14 @@ TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   }
 }
 
+// Waits until the server stops sending batches of protocol.flood. Returns how many of the 200 it has sent.
+int CountFloodBatches(Application& observer) {
+  int sent = 0;
+  for (int before = -1; sent != before; std::this_thread::sleep_for(500ms))
+    before = std::exchange(sent, std::stoi(observer.QueryValue("SELECT * FROM protocol.counters")));
+  return sent;
+}
+
 TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
   for (const std::string table : {"stuck", "stalling"}) {
     const ServerDouble server;
@@ -169,11 +177,35 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
     application.Close();
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood"))) << application.GetError();
     // Nothing is fetched, so the server must stall once the queues and the socket are full.
-    int sent = 0;
-    for (int before = -1; sent != before; std::this_thread::sleep_for(500ms))
-      before = std::exchange(sent, std::stoi(observer.QueryValue("SELECT * FROM protocol.counters")));
-    EXPECT_LT(sent, 100) << table;
+    EXPECT_LT(CountFloodBatches(observer), 100) << table;
   }
+}
+
+// While the queues are full, the client library reads nothing from the server, not even responses to pings.
+TEST(Server, AnApplicationMayPauseWithinALargeResult) {
+  const ServerDouble server;
+  const std::string settings = "AdvancedProperties={QueryTimeout=20;HeartBeatFreqSec=";
+  Application withPings(LocalConnectionString(server.port, settings + "1}")),
+      withoutPings(LocalConnectionString(server.port, settings + "0}"));
+  for (Application* application : {&withPings, &withoutPings}) {
+    ASSERT_EQ(application->Execute("SELECT * FROM protocol.flood"), SQL_SUCCESS) << application->GetError();
+    ASSERT_EQ(SQLFetch(application->statement), SQL_SUCCESS) << application->GetError();
+  }
+  std::this_thread::sleep_for(5s);
+  for (Application* application : {&withPings, &withoutPings}) {
+    int rows = 1;
+    while (SQLFetch(application->statement) == SQL_SUCCESS) ++rows;
+    EXPECT_EQ(rows, 200 * 20) << application->GetError();
+  }
+}
+
+TEST(Server, ClosingACursorCancelsItsQuery) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port)), observer(LocalConnectionString(server.port));
+  ASSERT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_SUCCESS) << application.GetError();
+  ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS) << application.GetError();
+  application.Close();
+  EXPECT_LT(CountFloodBatches(observer), 200);
 }
 
 TEST(Server, ASilentKdcTimesOutAndDelaysNoOtherConnection) {
@@ -251,18 +283,22 @@ SQLUINTEGER IsDead(Application& application) {
   return isDead;
 }
 
-// The first server disconnects clients that are idle for two seconds. The second server exits.
+// The first server disconnects clients that announce heartbeats and are idle for two seconds. The second
+// server exits.
 TEST(Server, HeartbeatsKeepAConnectionAliveAndADeadOneIsReported) {
   const ServerDouble server({"--idle-timeout", "2"});
   auto exiting = std::make_unique<ServerDouble>();
   Application idle(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
+      silent(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=0}")),
       orphan(LocalConnectionString(exiting->port));
   EXPECT_EQ(IsDead(orphan), SQL_CD_FALSE);
   exiting.reset();
   std::this_thread::sleep_for(5s);
   EXPECT_EQ(IsDead(orphan), SQL_CD_TRUE);
-  EXPECT_EQ(IsDead(idle), SQL_CD_FALSE);
-  EXPECT_EQ(idle.QueryValue("SELECT 42"), "42");
+  for (Application* application : {&idle, &silent}) {
+    EXPECT_EQ(IsDead(*application), SQL_CD_FALSE);
+    EXPECT_EQ(application->QueryValue("SELECT 42"), "42");
+  }
 }
 
 }  // namespace
