@@ -37,8 +37,7 @@ bool FileHandler::CanWrite() noexcept try {
 }
 
 bool FileHandler::OpenIfClosed() {
-  if (!m_file || !m_file->IsOpen())
-    m_file = std::make_unique<TextFile>(m_fileName, OPENMODE_APPEND, nullptr, false);
+  if (!m_file || !m_file->IsOpen()) m_file.emplace(m_fileName, OPENMODE_APPEND, nullptr, false);
   return m_file->IsOpen();
 }
 

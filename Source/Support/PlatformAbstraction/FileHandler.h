@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,7 +32,7 @@ class FileHandler {
   const std::uint32_t m_maximumSize;
   const std::uint32_t m_maximumCount;
   std::mutex m_lock;
-  std::unique_ptr<TextFile> m_file;
+  std::optional<TextFile> m_file;
 };
 
 // These functions parse the settings LogFileCount and LogFileSize, and return `defaultValue` if the string is
