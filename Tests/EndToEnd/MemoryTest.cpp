@@ -119,6 +119,8 @@ TEST_F(SampleData, AFailingAllocationEndsInAnError) {
             if (statement) freed = SQLFreeHandle(SQL_HANDLE_STMT, statement);
             haveFailed = failures.HaveFailed();
           }
+          // A failure at the end of the previous run may have closed the connection only now.
+          haveFailed = haveFailed || (application && IsDead(*application));
           EXPECT_EQ(freed, SQL_SUCCESS);
           if (!haveFailed || rows != kFailed) {
             EXPECT_EQ(rows, test.rows);
