@@ -100,7 +100,8 @@ class BatchParser {
 
   template <class T>
   T* allocate(std::size_t count) {
-    return reinterpret_cast<T*>(m_memory->arrays.emplace_back(new char[count * sizeof(T)]).get());
+    return reinterpret_cast<T*>(
+        m_memory->arrays.emplace_back(std::make_unique_for_overwrite<char[]>(count * sizeof(T))).get());
   }
   // Returns an array whose bytes all equal `value`. `filled` caches the array, so that columns share it.
   template <class T>
