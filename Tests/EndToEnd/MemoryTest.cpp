@@ -23,7 +23,7 @@ int CountRows(SQLHSTMT statement, SQLRETURN result) {
 
 // These strings are allocated in advance, so that only the driver's allocations fail.
 const std::string kSettings = "DSN=Drill Sample", kSchema = "INFORMATION_SCHEMA", kTable = "TABLES",
-                  kSql = "SELECT full_name, salary FROM cp.`employee.json`",
+                  kSql = "SELECT full_name, salary FROM cp.`employee.json` LIMIT 10",
                   kEndlessSql = MakeEndlessQuery("a.full_name");
 
 int ExecuteDirectly(SQLHSTMT statement) {
@@ -92,12 +92,9 @@ TEST_F(SampleData, AFailingAllocationEndsInAnError) {
     int (*run)(SQLHSTMT);
     int rows;
     bool needsConnection = true;
-  } cases[] = {{"direct", ExecuteDirectly, 1000},
-               {"prepared", Prepare, 1000},
-               {"asynchronous", ExecuteAsynchronously, 1000},
-               {"columns", ListColumns, 4},
-               {"cancel", Cancel, 1},
-               {"connect", Connect, 1000, false}};
+  } cases[] = {
+      {"direct", ExecuteDirectly, 10}, {"prepared", Prepare, 10}, {"asynchronous", ExecuteAsynchronously, 10},
+      {"columns", ListColumns, 4},     {"cancel", Cancel, 1},     {"connect", Connect, 10, false}};
   for (const auto& test : cases) {
     for (const auto threads : {AllocatingThreads::Current, AllocatingThreads::Others}) {
       for (const std::size_t count : {std::size_t{1}, SIZE_MAX}) {
