@@ -11,12 +11,13 @@ static std::atomic<std::size_t> g_allocations{0};
 
 std::size_t CountAllocations() { return g_allocations; }
 
-// The state of the FailingAllocations object.
+// The state of the FailingAllocations object. A thread may still be in MustFail while the next object is
+// created.
 static std::atomic<bool> g_isFailing{false};
 static std::atomic<std::size_t> g_seen;  // the allocations of the given threads
-static std::size_t g_first, g_count;
-static pthread_t g_thread;
-static AllocatingThreads g_threads;
+static std::atomic<std::size_t> g_first, g_count;
+static std::atomic<pthread_t> g_thread;
+static std::atomic<AllocatingThreads> g_threads;
 
 FailingAllocations::FailingAllocations(AllocatingThreads threads, std::size_t first, std::size_t count) {
   g_seen = 0;
