@@ -10,7 +10,7 @@
 namespace Drill {
 namespace {
 
-std::mutex g_mutex;  // guards the configuration
+std::mutex g_configurationMutex;  // guards the configuration
 
 // The configuration is never destroyed, because an application may connect from the destructor of a global
 // object. It is created on first use, because loading the library must not need memory.
@@ -21,7 +21,7 @@ ClientConfiguration& GetConfiguration() {
 
 template <class T>
 void Configure(T ClientConfiguration::*setting, T value) {
-  const std::lock_guard lock(g_mutex);
+  const std::lock_guard lock(g_configurationMutex);
   GetConfiguration().*setting = std::move(value);
 }
 
@@ -61,7 +61,7 @@ void DrillClientConfig::setSaslPluginPath(const std::string& folder) {
   Configure(&ClientConfiguration::saslPluginPath, folder);
 }
 ClientConfiguration DrillClientConfig::get() {
-  const std::lock_guard lock(g_mutex);
+  const std::lock_guard lock(g_configurationMutex);
   return GetConfiguration();
 }
 

@@ -22,7 +22,7 @@ int CountRows(SQLHSTMT statement, SQLRETURN result) {
 }
 
 // These strings are allocated in advance, so that only the driver's allocations fail.
-const std::string kSettings = "DSN=Drill Sample", kSchema = "INFORMATION_SCHEMA", kTable = "TABLES",
+const std::string kSettings = "DSN=Drill Sample", kSystemSchema = "INFORMATION_SCHEMA", kTable = "TABLES",
                   kSql = "SELECT full_name, salary FROM cp.`employee.json` LIMIT 10",
                   kEndlessSql = MakeEndlessQuery("a.full_name");
 
@@ -46,7 +46,7 @@ int ExecuteAsynchronously(SQLHSTMT statement) {
 }
 
 int ListColumns(SQLHSTMT statement) {
-  return CountRows(statement, SQLColumns(statement, nullptr, 0, ToSql(kSchema), SQL_NTS, ToSql(kTable),
+  return CountRows(statement, SQLColumns(statement, nullptr, 0, ToSql(kSystemSchema), SQL_NTS, ToSql(kTable),
                                          SQL_NTS, nullptr, 0));
 }
 

@@ -132,7 +132,7 @@ TEST_F(Parameters, AreDescribed) {
   EXPECT_EQ(describe(1), "2:5:1");
 }
 
-struct Row {
+struct ParameterSet {
   SQLINTEGER number;
   SQLLEN numberLength;
   char text[6];
@@ -143,13 +143,13 @@ TEST_F(Parameters, CanBeBoundAsArrays) {
   for (const SQLULEN size : {1, 3, 1000}) {
     for (const bool isByRow : {false, true}) {
       SCOPED_TRACE(testing::Message() << size << (isByRow ? " by row" : " by column"));
-      std::vector<Row> rows(size + 1);
+      std::vector<ParameterSet> rows(size + 1);
       std::vector<SQLINTEGER> numbers(size);
       std::vector<char> texts(size * 6);
       std::vector<SQLLEN> numberLengths(size), textLengths(size);
       std::vector<SQLUSMALLINT> operations(size, SQL_PARAM_PROCEED), status(size, 77);
       std::string expected;
-      SQLLEN offset = isByRow ? sizeof(Row) : 0;
+      SQLLEN offset = isByRow ? sizeof(ParameterSet) : 0;
       for (SQLULEN i = 0; i < size; ++i) {
         const std::string text = std::to_string(i);
         const SQLLEN length = i % 5 == 1   ? SQL_NULL_DATA
@@ -171,7 +171,7 @@ TEST_F(Parameters, CanBeBoundAsArrays) {
       }
       SQLULEN processed = 77;
       Set(SQL_ATTR_PARAMSET_SIZE, size);
-      Set(SQL_ATTR_PARAM_BIND_TYPE, isByRow ? sizeof(Row) : SQL_PARAM_BIND_BY_COLUMN);
+      Set(SQL_ATTR_PARAM_BIND_TYPE, isByRow ? sizeof(ParameterSet) : SQL_PARAM_BIND_BY_COLUMN);
       Set(SQL_ATTR_PARAM_BIND_OFFSET_PTR, &offset);
       Set(SQL_ATTR_PARAM_OPERATION_PTR, operations.data());
       Set(SQL_ATTR_PARAM_STATUS_PTR, status.data());

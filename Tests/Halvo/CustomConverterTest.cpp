@@ -18,9 +18,10 @@ using namespace Support;
 
 // Converts DOUBLE values into a character buffer of a given capacity.
 template <class Char>
-class Column {
+class ConvertedColumn {
  public:
-  Column(const SqlConverterFactory& converters, std::size_t capacity) : m_buffer(capacity, Char('#')) {
+  ConvertedColumn(const SqlConverterFactory& converters, std::size_t capacity)
+      : m_buffer(capacity, Char('#')) {
     m_target.GetMetadata().SetOctetLength(capacity * sizeof(Char));
     m_target.SetDataPointer(m_buffer.data());
     m_converter = converters.CreateNewSqlToCConverter(*m_type, m_target.GetMetadata());
@@ -53,8 +54,8 @@ class CustomConverter : public testing::Test {
 };
 
 TEST_F(CustomConverter, MatchesPrintfWith16Digits) {
-  Column<char> narrow(m_converters, 30);
-  Column<char16_t> wide(m_converters, 30);
+  ConvertedColumn<char> narrow(m_converters, 30);
+  ConvertedColumn<char16_t> wide(m_converters, 30);
   std::mt19937_64 random(1);
   for (int i = 0; i < 1'000'000; ++i) {
     const double value =
@@ -78,10 +79,10 @@ TEST_F(CustomConverter, MatchesPrintfWith16Digits) {
 TEST_F(CustomConverter, TruncatesLikeTheStandardConverter) {
   for (const double value : {0.0, 1234.5, -0.25, 12345678.0}) {
     for (std::size_t capacity = 0; capacity < 12; ++capacity) {
-      EXPECT_EQ(Column<char>(m_converters, capacity).Read(value),
-                Column<char>(SqlConverterFactory(), capacity).Read(value));
-      EXPECT_EQ(Column<char16_t>(m_converters, capacity).Read(value),
-                Column<char16_t>(SqlConverterFactory(), capacity).Read(value));
+      EXPECT_EQ(ConvertedColumn<char>(m_converters, capacity).Read(value),
+                ConvertedColumn<char>(SqlConverterFactory(), capacity).Read(value));
+      EXPECT_EQ(ConvertedColumn<char16_t>(m_converters, capacity).Read(value),
+                ConvertedColumn<char16_t>(SqlConverterFactory(), capacity).Read(value));
     }
   }
 }

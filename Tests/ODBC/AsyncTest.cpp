@@ -17,8 +17,6 @@
 namespace Kovra::ODBC {
 namespace {
 
-SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
-
 // Repeats an asynchronous call until it has finished, and returns its result.
 template <class Call>
 SQLRETURN Collect(const Call& call) {

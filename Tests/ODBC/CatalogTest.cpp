@@ -17,7 +17,6 @@ class CatalogTest : public ConnectionFixture {
   }
   ~CatalogTest() override { SQLDisconnect(m_connection); }
 
-  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
   template <class T>
   void SetProperty(std::int32_t id, T value) {
     HandleMap::Lookup<Connection>(m_connection)->GetDSIConnection().SetProperty(id, AttributeData(value));

@@ -101,6 +101,9 @@ class TestServer : public DSI::TestConnection {
   inline static std::string s_events;
 };
 
+// ODBC declares its input strings without const.
+inline SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
+
 // Provides an environment and one connection handle for TestServer. Tests call the driver's exported
 // functions directly, as a driver manager does.
 class ConnectionFixture : public testing::Test {

@@ -20,7 +20,6 @@ class ParameterTest : public ConnectionFixture {
   }
   ~ParameterTest() override { SQLDisconnect(m_connection); }
 
-  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
   // Returns "OK", "data" (SQL_NEED_DATA), "none" (SQL_NO_DATA), or the SQLSTATEs of the diagnostic records.
   std::string Outcome(SQLRETURN result) const {
     if (result == SQL_SUCCESS) return "OK";

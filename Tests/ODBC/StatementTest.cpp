@@ -22,7 +22,6 @@ class StatementTest : public ConnectionFixture {
     EXPECT_EQ(ScriptedExecutor::s_count, 0);
   }
 
-  static SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
   SQLRETURN Prepare(const char* script) { return SQLPrepare(m_statement, Text(script), SQL_NTS); }
   SQLRETURN ExecDirect(const char* script) { return SQLExecDirect(m_statement, Text(script), SQL_NTS); }
   SQLRETURN Close() { return SQLFreeStmt(m_statement, SQL_CLOSE); }

@@ -9,8 +9,6 @@
 namespace Kovra::ODBC {
 namespace {
 
-SQLCHAR* Text(const char* text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text)); }
-
 // Blocks two threads on one connection: one executes a query that never ends, and the other waits for the
 // first row of a fetch. The tests check that other calls do not wait for them.
 class Waiting : public ConnectionFixture {

@@ -35,7 +35,7 @@ constexpr std::uint32_t kNumberTargets = kCharacterTypes | kExactNumericTypes | 
 // The default results of SQLGetInfo and SQLGetConnectAttr. They describe a read-only data source that has
 // catalogs and schemas, but no procedures or transactions. The table has one row for each connection
 // property, sorted by id.
-constexpr PropertyDefault kDefaults[] = {
+constexpr PropertyDefault kConnectionDefaults[] = {
     {DSI_CONN_ACCESSIBLE_PROCEDURES, u"Y"},
     {DSI_CONN_ACCESSIBLE_TABLES, u"Y"},
     {DSI_CONN_RESERVED_3, 0},
@@ -236,8 +236,8 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_BATCH_FLAGS, 0},
     {DSI_CONN_ODBC_VALIDATE_PARAMETER_COUNT, 0},
 };
-static_assert(std::size(kDefaults) == kConnectionPropertyCount &&
-              std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
+static_assert(std::size(kConnectionDefaults) == kConnectionPropertyCount &&
+              std::ranges::is_sorted(kConnectionDefaults, {}, &PropertyDefault::id));
 
 bool IsCredentialKey(const kovra_wstring& key) {
   return key.IsEqual(u"UID", Support::ComparisonMode::CaseInsensitive) ||
@@ -253,7 +253,7 @@ bool IsSupplied(const DSIConnSettingRequestMap& settings, const kovra_wstring& k
 
 DSIConnection::DSIConnection(IEnvironment& environment)
     : m_environment(environment),
-      m_properties(kDefaults, "DSIConnPropNotFound"),
+      m_properties(kConnectionDefaults, "DSIConnPropNotFound"),
       m_locale(Support::KovraSettingReader::GetDriverLocale()) {
   CopyDriverProperties();
 }

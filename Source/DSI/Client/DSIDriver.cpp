@@ -19,7 +19,7 @@ using Kovra::Support::kovra_wstring;
 namespace Kovra::DSI {
 namespace {
 
-constexpr PropertyDefault kDefaults[] = {
+constexpr PropertyDefault kDriverDefaults[] = {
     {DSI_DRIVER_ACTIVE_ENVIRONMENTS, 0},
     {DSI_DRIVER_ASYNC_MODE, SQL_AM_STATEMENT},
     {DSI_DRIVER_NAME, u""},
@@ -56,7 +56,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_DRIVER_RESERVED_38, 1},
     {DSI_DRIVER_TRACE_QUERIES, kTraceQueryText},
 };
-static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
+static_assert(std::ranges::is_sorted(kDriverDefaults, {}, &PropertyDefault::id));
 
 // Returns whether the application is known to enable asynchronous execution although it can't handle it.
 bool IsHostWithoutAsync() {
@@ -88,7 +88,7 @@ void ReadMemoryManagerSettings(IPropertySource& driver) {
 
 }  // namespace
 
-DSIDriver::DSIDriver() : m_properties(kDefaults, "DSIDriverPropNotFound") {
+DSIDriver::DSIDriver() : m_properties(kDriverDefaults, "DSIDriverPropNotFound") {
   // Settings can be read here, because CreateDriver selects the settings files before it constructs the
   // driver.
   Support::Platform::SetLogToStdErr(Support::KovraSettingReader::GetTraceToStdErr());

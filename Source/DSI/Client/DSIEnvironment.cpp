@@ -9,7 +9,7 @@ using Kovra::Support::AttributeData;
 namespace Kovra::DSI {
 namespace {
 
-constexpr PropertyDefault kDefaults[] = {
+constexpr PropertyDefault kEnvironmentDefaults[] = {
     {DSI_ENV_OUTPUT_NTS, SQL_TRUE},       {DSI_ENV_MAX_DRIVER_CONNECTIONS, 0},
     {DSI_ENV_ODBC_VERSION, SQL_OV_ODBC3}, {DSI_ENV_CLIENT_KIND, 0},
     {DSI_ENV_APPLICATION_KEY, u""},       {DSI_ENV_PRIVATE_DRIVER_LOCATION, u""},
@@ -18,7 +18,7 @@ constexpr PropertyDefault kDefaults[] = {
 }  // namespace
 
 DSIEnvironment::DSIEnvironment(IDriver& driver)
-    : m_driver(driver), m_properties(kDefaults, "DSIEnvPropNotFound") {}
+    : m_driver(driver), m_properties(kEnvironmentDefaults, "DSIEnvPropNotFound") {}
 
 void DSIEnvironment::SetProperty(std::int32_t id, AttributeData value) {
   if (id == DSI_ENV_OUTPUT_NTS && value.GetInt32Value() == SQL_FALSE) {

@@ -12,7 +12,7 @@ using Kovra::Support::AttributeData;
 namespace Kovra::DSI {
 namespace {
 
-constexpr PropertyDefault kDefaults[] = {
+constexpr PropertyDefault kStatementDefaults[] = {
     {DSI_STMT_MAX_LENGTH, 0},
     {DSI_STMT_MAX_ROWS, 0},
     {DSI_STMT_QUERY_TIMEOUT, 0},
@@ -28,7 +28,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_STMT_ROWSET_SIZE_MINIMUM, 0},
     {DSI_STMT_NOSCAN, SQL_NOSCAN_OFF},
 };
-static_assert(std::ranges::is_sorted(kDefaults, {}, &PropertyDefault::id));
+static_assert(std::ranges::is_sorted(kStatementDefaults, {}, &PropertyDefault::id));
 
 struct Limits {
   UIntNativeProperty property, maximum, minimum;
@@ -43,7 +43,7 @@ constexpr Limits kLimits[] = {
 }  // namespace
 
 DSIStatement::DSIStatement(IConnection& connection)
-    : m_connection(connection), m_properties(kDefaults, "DSIStmtPropNotFound") {}
+    : m_connection(connection), m_properties(kStatementDefaults, "DSIStmtPropNotFound") {}
 
 std::optional<DSIStatement::Range> DSIStatement::GetSupportedRange(std::int32_t id) const {
   const Limits* limits = std::ranges::find(kLimits, id, &Limits::property);

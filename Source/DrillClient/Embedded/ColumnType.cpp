@@ -28,8 +28,6 @@ constexpr std::pair<std::string_view, std::string_view> kAffinities[] = {
     {"DOUB", "DOUBLE"},
 };
 
-constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
-
 // Parses a string from left to right. Each take function consumes what it recognizes; those that return bool
 // return false if the input doesn't match.
 class Scanner {
@@ -66,7 +64,7 @@ class Scanner {
                                            std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};
     if (!date.ok()) return false;
-    milliseconds = std::chrono::sys_days(date).time_since_epoch().count() * kMillisecondsPerDay;
+    milliseconds = std::chrono::milliseconds(std::chrono::sys_days(date).time_since_epoch()).count();
     return true;
   }
 

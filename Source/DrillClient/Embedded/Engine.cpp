@@ -50,7 +50,7 @@ struct FolderCloser {
   void operator()(DIR* folder) const { closedir(folder); }
 };
 
-void bind(const Statement& statement, const Parameters& parameters) {
+void bindValues(const Statement& statement, const Parameters& parameters) {
   for (int i = 0; i < static_cast<int>(parameters.size()); ++i) {
     if (const auto& value = parameters[i])
       sqlite3_bind_text(statement.get(), i + 1, value->c_str(), static_cast<int>(value->size()),
@@ -189,7 +189,7 @@ Statement Connection::prepare(const std::string& sql, const Parameters& paramete
                                             std::string(name == nullptr ? "?" : name) + "."};
   }
   if (m_readsInformationSchema) updateInformationSchema();
-  bind(statement, parameters);
+  bindValues(statement, parameters);
   return statement;
 }
 
@@ -201,7 +201,7 @@ bool Connection::step(const Statement& statement) {
 
 void Connection::run(const Statement& statement, const Parameters& parameters) {
   sqlite3_reset(statement.get());
-  bind(statement, parameters);
+  bindValues(statement, parameters);
   while (step(statement)) {
   }
 }
@@ -286,7 +286,7 @@ void Connection::fillColumns() {
   while (step(tables)) {
     const Parameters table{GetText(tables, 0), GetText(tables, 1)};
     sqlite3_reset(columns.get());
-    bind(columns, table);
+    bindValues(columns, table);
     // Errors are ignored: a view of a dropped table must not keep the other tables from being listed.
     while (sqlite3_step(columns.get()) == SQLITE_ROW) {
       const DeclaredType type = ParseDeclaredType(GetText(columns, 1).value_or(""));

@@ -11,7 +11,7 @@
 namespace Drill {
 namespace {
 
-[[noreturn]] void Fail(const std::string& text) {
+[[noreturn]] void FailLogin(const std::string& text) {
   throw ConnectionFailure{ConnectionStatus::AuthenticationFailure, text};
 }
 
@@ -62,10 +62,11 @@ class Library {
  private:
   explicit Library(const std::string& pluginFolder) {
     void* const library = dlopen("libsasl2.so.2", RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
-    if (library == nullptr) Fail("Cyrus SASL, which Kerberos needs, can't be loaded: install libsasl2-2.");
+    if (library == nullptr)
+      FailLogin("Cyrus SASL, which Kerberos needs, can't be loaded: install libsasl2-2.");
     const auto find = [library](const char* name, auto& function) {
       function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name));
-      if (function == nullptr) Fail(std::string("Cyrus SASL has no function ") + name + ".");
+      if (function == nullptr) FailLogin(std::string("Cyrus SASL has no function ") + name + ".");
     };
     find("sasl_client_init", initialize);
     find("sasl_client_new", create);
@@ -82,7 +83,7 @@ class Library {
     dladdr(reinterpret_cast<void*>(initialize), &location);
     m_folders = pluginFolder + (pluginFolder.empty() ? "" : ":") +
                 (std::filesystem::path(location.dli_fname).parent_path() / "sasl2").string();
-    if (initialize(m_callbacks) != SASL_OK) Fail("Cyrus SASL couldn't be initialized.");
+    if (initialize(m_callbacks) != SASL_OK) FailLogin("Cyrus SASL couldn't be initialized.");
   }
 
   std::string m_folders;
@@ -128,7 +129,7 @@ SaslClient::SaslClient(const SaslOptions& options)
   sasl_conn_t* connection = nullptr;
   if (library.create(options.service.c_str(), options.host.c_str(), nullptr, nullptr, kCallbacks, 0,
                      &connection) != SASL_OK)
-    Fail("Cyrus SASL couldn't create a connection context.");
+    FailLogin("Cyrus SASL couldn't create a connection context.");
   m_connection.reset(connection, [](sasl_conn_t* ended) { Library::get().dispose(&ended); });
 
   // Cyrus SASL fails to free the credentials if max_ssf is 0, so integrity protection is always allowed.
@@ -159,8 +160,9 @@ std::string SaslClient::runStep(Step step, const TimeLimit& limit) {
             });
   const auto [result, data, size] = *output;
   if (result == SASL_NOMECH)
-    Fail("Cyrus SASL has no module for " + m_mechanism + ": install libsasl2-modules-gssapi-mit.");
-  if (result != SASL_OK && result != SASL_CONTINUE) Fail(Library::get().getErrorDetail(m_connection.get()));
+    FailLogin("Cyrus SASL has no module for " + m_mechanism + ": install libsasl2-modules-gssapi-mit.");
+  if (result != SASL_OK && result != SASL_CONTINUE)
+    FailLogin(Library::get().getErrorDetail(m_connection.get()));
   m_isDone = result == SASL_OK;
   return data == nullptr ? std::string() : std::string(data, size);
 }

@@ -10,7 +10,7 @@
 namespace Drill {
 namespace {
 
-[[noreturn]] void Fail(const std::string& text) {
+[[noreturn]] void FailHandshake(const std::string& text) {
   throw ConnectionFailure{ConnectionStatus::HandshakeFailure, text};
 }
 
@@ -79,7 +79,7 @@ std::unique_ptr<SSL_CTX, OpenSslDeleter> MakeContext(const TlsOptions& options) 
   if (options.certificateFile.empty()) {
     SSL_CTX_set_default_verify_paths(context.get());
   } else if (SSL_CTX_load_verify_file(context.get(), file) != 1) {
-    Fail("[30022] The certificates file \"" + options.certificateFile + "\" can't be read.");
+    FailHandshake("[30022] The certificates file \"" + options.certificateFile + "\" can't be read.");
   }
   return context;
 }
@@ -100,7 +100,7 @@ class TlsLayer : public EncryptionLayer {
       X509_VERIFY_PARAM_set1_ip(parameters, nullptr, 0);
     } else if (!isAddress &&
                (host.empty() || X509_VERIFY_PARAM_set1_host(parameters, host.data(), host.size()) != 1)) {
-      Fail("The host name can't be compared with a certificate.");
+      FailHandshake("The host name can't be compared with a certificate.");
     }
   }
 
@@ -162,12 +162,12 @@ void TlsLayer::fail() const {
       refuseCertificate();
     case SSL_R_UNSUPPORTED_PROTOCOL:
     case SSL_R_TLSV1_ALERT_PROTOCOL_VERSION:
-      Fail("[30026] The server supports none of the TLS versions that this connection allows.");
+      FailHandshake("[30026] The server supports none of the TLS versions that this connection allows.");
     case SSL_R_WRONG_VERSION_NUMBER:
-      Fail("The server doesn't use TLS; set SSL=0 or check the port.");
+      FailHandshake("The server doesn't use TLS; set SSL=0 or check the port.");
     default: {
       const char* const text = ERR_reason_error_string(error);
-      Fail(std::string("TLS failed: ") + (text == nullptr ? "OpenSSL gave no reason" : text) + ".");
+      FailHandshake(std::string("TLS failed: ") + (text == nullptr ? "OpenSSL gave no reason" : text) + ".");
     }
   }
 }
@@ -177,16 +177,16 @@ void TlsLayer::refuseCertificate() const {
   switch (verifyResult) {
     case X509_V_ERR_HOSTNAME_MISMATCH:
     case X509_V_ERR_IP_ADDRESS_MISMATCH:
-      Fail("[30027] The server's certificate is for another host.");
+      FailHandshake("[30027] The server's certificate is for another host.");
     case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
     case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
     case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
     case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
     case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
-      Fail("[30028] The server's certificate was issued by an unknown certificate authority.");
+      FailHandshake("[30028] The server's certificate was issued by an unknown certificate authority.");
     default:
-      Fail(std::string("The server's certificate isn't valid: ") +
-           X509_verify_cert_error_string(verifyResult) + ".");
+      FailHandshake(std::string("The server's certificate isn't valid: ") +
+                    X509_verify_cert_error_string(verifyResult) + ".");
   }
 }
 
@@ -217,10 +217,11 @@ std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& hos
     }
   } catch (const ConnectionLost& lost) {
     if (!hasResponded)
-      Fail(
+      FailHandshake(
           "The server closed the connection at the start of the TLS handshake. If it doesn't use TLS, set "
           "SSL=0; otherwise check the TLS version and the port.");
-    Fail(std::string("[30007] The connection was lost during the TLS handshake: ") + lost.what() + ".");
+    FailHandshake(std::string("[30007] The connection was lost during the TLS handshake: ") + lost.what() +
+                  ".");
   }
 }
 

@@ -18,7 +18,7 @@ constexpr std::size_t kMaxHostNameLength = 255;
 enum class Operation : std::int32_t { GetData = 4, GetChildren = 8, Close = -11 };
 enum class ErrorCode : std::int32_t { None = 0, NoNode = -101, NotAuthorized = -102 };
 
-[[noreturn]] void Fail(const std::string& text) {
+[[noreturn]] void FailLookup(const std::string& text) {
   throw ConnectionFailure{ConnectionStatus::ZooKeeperFailure, text};
 }
 
@@ -144,10 +144,11 @@ std::optional<Endpoint> ReadOnlineServer(std::string_view node) {
 
 std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path) {
   auto [error, children] = zooKeeper.sendAndWait(Operation::GetChildren, path);
-  if (error == ErrorCode::NoNode) Fail("The path " + path + " doesn't exist.");
-  if (error == ErrorCode::NotAuthorized) Fail("Reading " + path + " isn't permitted.");
+  if (error == ErrorCode::NoNode) FailLookup("The path " + path + " doesn't exist.");
+  if (error == ErrorCode::NotAuthorized) FailLookup("Reading " + path + " isn't permitted.");
   if (error != ErrorCode::None)
-    Fail("Reading " + path + " failed with error " + std::to_string(static_cast<std::int32_t>(error)) + ".");
+    FailLookup("Reading " + path + " failed with error " + std::to_string(static_cast<std::int32_t>(error)) +
+               ".");
 
   std::vector<Endpoint> online;
   for (std::int32_t left = children.takeNumber(); left > 0; --left) {
@@ -157,7 +158,7 @@ std::vector<Endpoint> ListServers(ZooKeeper& zooKeeper, const std::string& path)
     if (std::optional<Endpoint> server = ReadOnlineServer(node.takeString()))
       online.push_back(std::move(*server));
   }
-  if (online.empty()) Fail("No server is online under " + path + ".");
+  if (online.empty()) FailLookup("No server is online under " + path + ".");
   return online;
 }
 
@@ -171,9 +172,9 @@ std::vector<Endpoint> QueryMember(const Endpoint& member, const std::string& pat
       failure.text.insert(0, ToString(member) + ": ");
     throw;
   } catch (const ConnectionLost&) {
-    Fail(ToString(member) + " closed the connection, as ZooKeeper does while it has no quorum.");
+    FailLookup(ToString(member) + " closed the connection, as ZooKeeper does while it has no quorum.");
   } catch (const DamagedMessage&) {
-    Fail(ToString(member) + " sent an invalid response; check that it is a ZooKeeper server.");
+    FailLookup(ToString(member) + " sent an invalid response; check that it is a ZooKeeper server.");
   }
 }
 

@@ -16,9 +16,6 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 template <class T>
 std::string Convert(std::int16_t from, const T& value, std::int16_t to, const StoreOptions& options = {},
                     const FetchOptions& column = {}) {

@@ -18,9 +18,6 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 TDWExactNumericType Exact(std::string_view text) { return TDWExactNumericType(text); }
 
 TEST(FetchedValuesTest, Integers) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <limits>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -14,6 +15,9 @@
 #include "Support/TypedDataWrapper/SqlData.h"
 
 namespace Kovra::Support {
+
+inline constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+inline constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 // Properties of a parameter and of the buffer bound to it. -1 selects the type's default.
 struct StoreOptions {

@@ -14,9 +14,6 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-constexpr double kInfinity = std::numeric_limits<double>::infinity();
-
 SQL_NUMERIC_STRUCT Numeric(std::string_view text, int precision = 38) {
   return TDWExactNumericType(text).GetNumericStruct(static_cast<std::int16_t>(precision));
 }

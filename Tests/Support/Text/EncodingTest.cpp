@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unicode/ucnv.h>
 
+#include "RandomText.h"
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
 #include "Support/PlatformAbstraction/ICU/ICUUtils.h"
@@ -10,7 +11,7 @@ namespace Kovra::Support {
 namespace {
 
 using enum EncodingType;
-constexpr EncodingType kSjis{18}, kIso2022Jp{24}, kWindows874{90}, kWindows949{111};
+constexpr EncodingType kWindows874{90}, kWindows949{111};
 
 TEST(ICUUtilsTest, FindsEncodingsByName) {
   for (int i = 0; i < kEncodingCount; ++i) {

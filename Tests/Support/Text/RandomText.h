@@ -3,7 +3,12 @@
 #include <random>
 #include <string>
 
+#include "Support/EncodingType.h"
+
 namespace Kovra::Support {
+
+// Encodings that have no name in EncodingType.
+inline constexpr EncodingType kSjis{18}, kIso2022Jp{24};
 
 // Generates reproducible random strings. They consist of runs of characters from one Unicode range each,
 // which exercises both the fast and the slow paths of a converter.

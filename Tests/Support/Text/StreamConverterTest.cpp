@@ -10,7 +10,7 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr EncodingType kSjis{18}, kIso2022Kr{22}, kIso2022Jp{24};
+constexpr EncodingType kIso2022Kr{22};
 
 // Converts `text` in chunks of `chunkSize` bytes into buffers of `bufferSize` bytes, as when an application
 // reads a long value in parts. Returns the concatenated buffers.

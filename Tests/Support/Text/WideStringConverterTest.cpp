@@ -18,7 +18,7 @@
 namespace Kovra::Support {
 namespace {
 
-constexpr EncodingType kSjis{18}, kIso2022Jp{24}, kKoi8R{66}, kUnknownToIcu{119};
+constexpr EncodingType kKoi8R{66}, kUnknownToIcu{119};
 
 // Encodings that have a transcoder, followed by four that only ICU converts.
 constexpr EncodingType kEncodings[] = {

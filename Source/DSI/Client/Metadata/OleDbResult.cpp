@@ -64,7 +64,7 @@ constexpr bool kSigned = false, kUnsigned = true;
 constexpr std::size_t kRuleLength = 11;  // the length of the longest entry of kRules
 
 // clang-format off
-constexpr OleDbColumn kColumns[] = {
+constexpr OleDbColumn kOleDbColumns[] = {
     {TablePrivileges,   6, u"IS_GRANTABLE",           SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertYes},
     {Columns,           6, u"ORDINAL_POSITION",       SQL_INTEGER,  kUnsigned, SQL_NULLABLE, CopyNumber},
     {Columns,          10, u"IS_NULLABLE",            SQL_BIT,      kUnsigned, SQL_NO_NULLS, ConvertYes},
@@ -94,9 +94,10 @@ constexpr OleDbColumn kColumns[] = {
 constexpr std::uint16_t kTypeColumn = 1, kBestMatchColumn = 19;  // indexes in the result of TypeInfo
 
 const OleDbColumn* FindColumn(CatalogFunction function, std::uint16_t column) {
-  const OleDbColumn* found = std::ranges::find_if(
-      kColumns, [&](const OleDbColumn& row) { return row.function == function && row.column == column; });
-  return found == std::end(kColumns) ? nullptr : found;
+  const OleDbColumn* found = std::ranges::find_if(kOleDbColumns, [&](const OleDbColumn& row) {
+    return row.function == function && row.column == column;
+  });
+  return found == std::end(kOleDbColumns) ? nullptr : found;
 }
 
 DSIColumn Describe(const OleDbColumn& row) {
@@ -135,7 +136,7 @@ int GetPreference(std::int16_t type) {
 }  // namespace
 
 bool OleDbResult::NeedsConversion(CatalogFunction function) {
-  return std::ranges::find(kColumns, function, &OleDbColumn::function) != std::end(kColumns);
+  return std::ranges::find(kOleDbColumns, function, &OleDbColumn::function) != std::end(kOleDbColumns);
 }
 
 OleDbResult::OleDbResult(std::unique_ptr<IResult> result, CatalogFunction function)
