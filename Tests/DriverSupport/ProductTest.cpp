@@ -54,15 +54,15 @@ TEST_F(ProductTest, DefinitionOverridesTheProductInfo) {
 TEST_F(ProductTest, ParsesTheMinimumTlsVersion) {
   struct Case {
     std::string text;
-    TlsVersion expected;
+    std::optional<TlsVersion> expected;
   };
   for (const Case& row : {Case{" 1.0 ", TlsVersion::Tls10},
                           {"1", TlsVersion::Tls11},
                           {"1.2", TlsVersion::Tls12},
                           {"Unrestricted", TlsVersion::Unrestricted},
-                          {"TLS1.2", TlsVersion::Tls11},
-                          {"", TlsVersion::Tls11}}) {
-    EXPECT_EQ(DSSslUtils::ParseTlsVersion(row.text, TlsVersion::Tls11), row.expected) << row.text;
+                          {"TLS1.2", std::nullopt},
+                          {"", std::nullopt}}) {
+    EXPECT_EQ(DSSslUtils::ParseTlsVersion(row.text), row.expected) << row.text;
   }
 
   Define("<allow-ssl2-and-ssl3>1</allow-ssl2-and-ssl3>");

@@ -61,6 +61,9 @@ TEST(Connect, PassesTheSettingsToTheClientLibrary) {
        "local=embedded:1 TLSProtocol=tlsv12+ certFilePath=/b" + tls + usual},
       {none + "SSL=1|TLSProtocol=tlsv13|TrustedCerts=/b",
        "local=embedded:1 TLSProtocol=tlsv13 certFilePath=/b" + tls + usual},
+      {none + "SSL=1|UseExactTLSProtocolVersion=1|Min_TLS=1.3|TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv13+ certFilePath=/b" + tls + usual},
+      {none + "SSL=0|Min_TLS=tlsv13", "local=embedded:1 userName=anonymous"},
       {none + "SSL=1|TLSProtocol=tlsv12+|TrustedCerts=/b", "local=embedded:1 certFilePath=/b" + tls + usual},
       {none + "SSL=1|DisableHostVerification=1|DisableCertificateVerification=1|UseSystemTrustStore=1|"
               "TrustedCerts=/b",
@@ -76,8 +79,8 @@ TEST(Connect, PassesTheSettingsToTheClientLibrary) {
       {none + "ConnectionType=ZooKeeper|Server=embedded|ZKClusterID=/a/b",
        "zk=embedded/a/b userName=anonymous"},
       // Advanced properties that are passed to the client library.
-      {none + "AdvancedProperties= ;own key = a=b ; "
-              "QueryTimeout=1;x=1;X=2;enableTLS=true;UseComplexTypeToJson=0;y",
+      {none + "EnforceSaslEncrypt=0|AdvancedProperties= ;own key = a=b ; "
+              "QueryTimeout=1;x=1;X=2;enableTLS=false;UseComplexTypeToJson=0;y",
        "local=embedded:1 own key=a=b support_complex_types=true userName=anonymous x=1"},
       {none + "AdvancedProperties=StringColumnLength=7;CustomServerVersion=2",
        "local=embedded:1 CustomServerVersion=2 StringColumnLength=7 userName=anonymous"},
@@ -198,6 +201,29 @@ TEST(Connect, RefusesEncryptionThatItCannotProvide) {
   EXPECT_THAT(connection.TryToConnect(std::string(kSample) + "SSL=1"),
               StartsWith("HY000 [Kovra][Drill] (40026) The connection can't be encrypted"));
   EXPECT_EQ(connection.TryToConnect(std::string(kSample) + "SSL=0"), "");
+}
+
+// Otherwise, the connection would silently lack the protection that these settings ask for.
+TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
+  const std::string inside = "HY000 [Kovra][Drill] (40076) The setting ",
+                    outside = "HY000 [Kovra][Drill] (40077) The setting ";
+  const ErrorCase cases[] = {
+      {"AdvancedProperties=SSL=1|SSL=0", inside + "SSL"},
+      {"AdvancedProperties=QueryTimeout=5;enabletls=true", inside + "EnableTLS"},
+      {"AdvancedProperties=CertFilePath=/a|SSL=1", inside + "CertFilePath"},
+      {"AdvancedProperties=Min_TLS=1.3|SSL=1", inside + "Min_TLS"},
+      {"AdvancedProperties=TLSProtocol=tlsv13|SSL=1", inside + "TLSProtocol"},
+      {"AdvancedProperties=KrbServiceHost=h", inside + "KrbServiceHost"},
+      {"EnforceSaslEncrypt=1", outside + "EnforceSaslEncrypt"},
+      {"SSL=1|Min_TLS=tlsv13",
+       "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: Min_TLS"},
+  };
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  for (const ErrorCase& row : cases) {
+    TestConnection connection(*environment);
+    EXPECT_THAT(connection.TryToConnect(kSample + row.settings), StartsWith(row.expected)) << row.settings;
+  }
 }
 
 TEST(Connect, WarnsOfAnUnknownDisplayTimezone) {

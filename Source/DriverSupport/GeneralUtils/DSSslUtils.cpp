@@ -25,12 +25,12 @@ constexpr VersionName kVersionNames[] = {
 
 }  // namespace
 
-TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise) {
+std::optional<TlsVersion> ParseTlsVersion(const std::string& text) {
   const std::string_view name = Support::StringUtils::Trim(text);
   for (const VersionName& row : kVersionNames) {
     if (Support::StringUtils::EqualsIgnoringCase(name, row.name) || name == row.number) return row.version;
   }
-  return otherwise;
+  return std::nullopt;
 }
 
 std::string TlsVersionToString(TlsVersion version) {

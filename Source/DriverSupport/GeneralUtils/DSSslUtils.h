@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace Kovra::DriverSupport {
@@ -10,9 +11,8 @@ enum class TlsVersion { Tls10 = 0, Tls11 = 1, Tls12 = 2, Unrestricted = 3, Tls13
 
 namespace DSSslUtils {
 
-// Parses "1.0" to "1.3", the short forms "0" to "2", or "unrestricted". Returns `otherwise` for any other
-// string.
-TlsVersion ParseTlsVersion(const std::string& text, TlsVersion otherwise);
+// Parses "1.0" to "1.3", the short forms "0" to "2", or "unrestricted". Returns nullopt for any other string.
+std::optional<TlsVersion> ParseTlsVersion(const std::string& text);
 
 // Returns "1.2", for example, or an empty string for Unrestricted.
 std::string TlsVersionToString(TlsVersion version);

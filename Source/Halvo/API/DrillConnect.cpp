@@ -106,15 +106,14 @@ void StandardizeSSLError(const std::string& message, const HVConnectionSettings&
     case ClientErrorCode::TlsConnectionLost:
       Throw(HVErrors::kTlsConnectionLost);
     case ClientErrorCode::TrustedCertsUnreadable:
-      Throw(HVErrors::kTrustedCertsUnreadable);
+      Throw(HVErrors::kTrustedCertsUnreadable, {Support::Utf8ToWString(settings.trustedCerts)});
     case ClientErrorCode::CertificateHostMismatch:
       Throw(HVErrors::kCertificateHostMismatch);
     case ClientErrorCode::CertificateNotTrusted:
       Throw(HVErrors::kCertificateNotTrusted);
     case ClientErrorCode::NoCommonTlsVersion:
       if (settings.useExactTlsProtocolVersion)
-        Throw(HVErrors::kTlsProtocolRejected,
-              {Support::Utf8ToWString(settings.tlsProtocol.empty() ? "tlsv12" : settings.tlsProtocol)});
+        Throw(HVErrors::kTlsProtocolRejected, {Support::Utf8ToWString(settings.tlsProtocol)});
       [[fallthrough]];
     case ClientErrorCode::TlsVersionTooLow:
       DriverSupport::DSSslUtils::ThrowTlsVersionError(settings.minTls, Support::COMPONENT_PRODUCT);
@@ -213,7 +212,7 @@ Drill::DrillUserProperties GetDrillUserProperties(const HVConnectionSettings& se
                                           : settings.minTls == TlsVersion::Tls11 ? "tlsv11+"
                                           : settings.minTls == TlsVersion::Tls13 ? "tlsv13+"
                                                                                  : "tlsv12+");
-  } else if (!protocol.empty() && protocol != "tlsv1+" && protocol != "tlsv11+" && protocol != "tlsv12+") {
+  } else if (protocol != "tlsv1+" && protocol != "tlsv11+" && protocol != "tlsv12+") {
     // The three excluded values name a range instead of one version. For them, the client library's default
     // applies, which is TLS 1.2 or later.
     properties.setProperty("TLSProtocol", protocol);
@@ -229,7 +228,7 @@ void ConnectToDrill(Drill::DrillClient& client, const HVConnectionSettings& sett
   const std::string address = GetDrillAddress(settings);
   Log(log, LogLevel::Info, "Connection String '%s' & Default Schema '%s'", address.c_str(),
       settings.schema.c_str());
-  if (settings.isTlsEnabled && settings.useExactTlsProtocolVersion && !settings.tlsProtocol.empty())
+  if (settings.isTlsEnabled && settings.useExactTlsProtocolVersion)
     Log(log, LogLevel::Debug, "TLSProtocol specified: %s", settings.tlsProtocol.c_str());
   const Drill::ConnectionStatus status =
       client.connect(address, GetDrillUserProperties(settings), ConfigureDrillClient(settings));

@@ -73,7 +73,12 @@ void ReadCatalog(const kovra_wstring& value, Settings& settings) {
   if (settings.isCatalogGiven) settings.catalog = value.GetAsUtf8();
 }
 void ReadMinTls(const kovra_wstring& value, Settings& settings) {
-  settings.minTls = ParseTlsVersion(value.GetAsUtf8(), settings.minTls);
+  if (const auto version = ParseTlsVersion(value.GetAsUtf8())) {
+    settings.minTls = *version;
+  } else if (settings.isTlsEnabled && !value.IsEmpty()) {
+    KOVRA_THROW(HVException(HVErrors::kInvalidSetting,
+                            {u"Min_TLS can't be \"" + value + u"\"; use one of 1.0, 1.1, 1.2, 1.3."}));
+  }
 }
 std::string GetDefaultTrustedCerts() { return Support::Platform::GetModuleFolder() + "cacerts.pem"; }
 
@@ -117,38 +122,56 @@ constexpr HVSetting kConnectionSettings[] = {
     {.key = u"AuthenticationType",
      .target = ReadAuthenticationType,
      .getNeed = RequiredWithoutDefault<HVUtils::GetDefaultAuthType>,
-     .getDefault = HVUtils::GetDefaultAuthType},
+     .getDefault = HVUtils::GetDefaultAuthType,
+     .strengthensSecurity = true},
     {.key = u"UID", .target = &Settings::userName, .getNeed = RequiredWithUser, .isSecret = true},
     {.key = u"PWD", .target = &Settings::password, .getNeed = RequiredWithPassword, .isSecret = true},
-    {.key = u"krbSpnConfigurationsRequired", .target = ReadSpnRequired, .getNeed = NotPrompted},
+    {.key = u"krbSpnConfigurationsRequired",
+     .target = ReadSpnRequired,
+     .getNeed = NotPrompted,
+     .strengthensSecurity = true},
     {.key = u"KrbServiceHost",
      .target = &Settings::krbServiceHost,
      .getNeed = NeededByKerberos,
-     .emptyError = kNoPrincipal},
+     .emptyError = kNoPrincipal,
+     .strengthensSecurity = true},
     {.key = u"KrbServiceName",
      .target = &Settings::krbServiceName,
      .getNeed = NeededByKerberos,
      .getDefault = HVUtils::GetDefaultKrbServiceName,
-     .emptyError = kNoPrincipal},
+     .emptyError = kNoPrincipal,
+     .strengthensSecurity = true},
     {.key = u"UseOnlySSPI", .target = &Settings::useOnlySspi, .getNeed = OptionalWithKerberos},
-    {.key = u"DelegationUID", .target = &Settings::delegationUid, .getNeed = OptionalWithAuthentication},
+    {.key = u"DelegationUID",
+     .target = &Settings::delegationUid,
+     .getNeed = OptionalWithAuthentication,
+     .strengthensSecurity = true},
     {.key = u"Catalog", .target = ReadCatalog},
     {.key = u"Schema", .target = &Settings::schema},
-    {.key = u"SSL", .target = &Settings::isTlsEnabled, .getNeed = OptionalWithTls, .legacyKey = u"EnableTLS"},
+    {.key = u"SSL",
+     .target = &Settings::isTlsEnabled,
+     .getNeed = OptionalWithTls,
+     .legacyKey = u"EnableTLS",
+     .strengthensSecurity = true},
     {.key = u"TrustedCerts",
      .target = &Settings::trustedCerts,
      .getNeed = OptionalWithTls,
      .getDefault = GetDefaultTrustedCerts,
-     .legacyKey = u"CertFilePath"},
+     .legacyKey = u"CertFilePath",
+     .strengthensSecurity = true},
     {.key = u"UseSystemTrustStore",
      .target = &Settings::useSystemTrustStore,
      .getNeed = OptionalWithTls,
      .weakensSecurity = true},
-    {.key = u"Min_TLS", .target = ReadMinTls, .getNeed = OptionalWithTls},
-    {.key = u"TLSProtocol", .target = &Settings::tlsProtocol, .getNeed = OptionalWithTls},
+    {.key = u"Min_TLS", .target = ReadMinTls, .getNeed = OptionalWithTls, .strengthensSecurity = true},
+    {.key = u"TLSProtocol",
+     .target = &Settings::tlsProtocol,
+     .getNeed = OptionalWithTls,
+     .strengthensSecurity = true},
     {.key = u"UseExactTLSProtocolVersion",
      .target = &Settings::useExactTlsProtocolVersion,
-     .getNeed = OptionalWithTls},
+     .getNeed = OptionalWithTls,
+     .strengthensSecurity = true},
     {.key = u"DisableHostVerification",
      .target = &Settings::disableHostVerification,
      .getNeed = OptionalWithTls,
@@ -198,7 +221,7 @@ constexpr HVSetting kAdvancedProperties[] = {
     {.key = u"CustomServerName", .target = &Settings::customServerName},
     {.key = u"CustomServerVersion", .target = &Settings::customServerVersion, .isPassedToClient = true},
     {.key = u"CustomClientName", .target = &Settings::customClientName},
-    {.key = u"EnforceSaslEncrypt", .target = &Settings::enforceSaslEncrypt},
+    {.key = u"EnforceSaslEncrypt", .target = &Settings::enforceSaslEncrypt, .strengthensSecurity = true},
     {.key = u"SaslPluginDir", .target = &Settings::saslPluginDir},
     {.key = u"ForceErrorTruncation", .target = &Settings::forceErrorTruncation},
     {.key = u"ExceptionBufferSize", .target = &Settings::exceptionBufferSize},
@@ -254,7 +277,7 @@ Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
   Settings settings;
   settings.catalog = HVUtils::GetDefaultCatalog();
   settings.minTls =
-      ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls"), settings.minTls);
+      ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls")).value_or(settings.minTls);
   settings.useExactTlsProtocolVersion = given.contains(u"TLSProtocol") && !given.contains(u"Min_TLS");
   settings.isSpnRequired = HVUtils::IsKrbSpnConfigurationRequired();
   settings.enableDrillClientLog = !HVUtils::IsDrillClientLogSuppressed();
@@ -275,8 +298,22 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   return values;
 }
 
+// Throws `error` if a setting that asks for protection is given in a place where it has no effect. A flag
+// that is off asks for none.
+void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingRequestMap& wrongPlace,
+                    const HVError& error) {
+  for (const HVSetting& setting : settings) {
+    if (!setting.strengthensSecurity) continue;
+    for (const char16_t* name : {setting.key, setting.legacyKey}) {
+      const Variant* value = name ? DSIConnection::GetOptionalSetting(name, wrongPlace) : nullptr;
+      if (value && value->GetBoolValue()) KOVRA_THROW(HVException(error, {name}));
+    }
+  }
+}
+
 void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
   DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
+  CheckMisplaced(kConnectionSettings, values, HVErrors::kInsideAdvancedProperties);
   for (const HVSetting& setting : kAdvancedProperties) {
     const auto value = values.find(setting.key);
     if (value == values.end()) continue;
@@ -319,6 +356,8 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
     }
     ApplySetting(setting, need, value, settings);
   }
+  if (settings.tlsProtocol.empty()) settings.useExactTlsProtocolVersion = false;  // Min_TLS applies instead.
+  CheckMisplaced(kAdvancedProperties, given, HVErrors::kOutsideAdvancedProperties);
   ReadAdvancedProperties(settings, log);
   return settings;
 }

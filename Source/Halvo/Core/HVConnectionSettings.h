@@ -105,6 +105,9 @@ struct HVSetting {
   // Marks a flag that only an explicit "1", "true", "yes" or the like turns on. Other flags also treat
   // unknown words as true.
   bool weakensSecurity = false;
+  // Marks a setting that must not be ignored silently. Connecting fails if it is inside AdvancedProperties
+  // but belongs outside, or the other way around.
+  bool strengthensSecurity = false;
   std::int32_t minimum = INT32_MIN;
   std::optional<std::int32_t> belowMinimum = {};  // replaces a value below `minimum`; unset means the default
   bool isPassedToClient = false;                  // the client library receives the property too

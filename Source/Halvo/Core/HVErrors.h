@@ -16,6 +16,10 @@ namespace HVErrors {
 // Connection settings.
 inline constexpr HVError kEmptySetting{Support::DIAG_GENERAL_ERROR, u"HVConnectionError"};
 inline constexpr HVError kInvalidSetting{Support::DIAG_GENERAL_ERROR, u"HVClientInvalidSetting"};
+inline constexpr HVError kInsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
+                                                   u"HVInsideAdvancedProperties"};
+inline constexpr HVError kOutsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
+                                                    u"HVOutsideAdvancedProperties"};
 inline constexpr HVError kInvalidTimezone{Support::DIAG_GENERAL_ERROR,
                                           u"HVInvalidTimestampTZDisplayTimezone"};
 inline constexpr HVError kUnknownAuthenticationType{Support::DIAG_GENERAL_ERROR, u"HVUnknownAuthMech"};

@@ -64,7 +64,7 @@ class Dialog : public IWindowHandler {
   static std::string GetMinimumTlsEntry(TlsVersion version) {
     using DriverSupport::DSProductHelper::GetProductSetting;
     if (version == TlsVersion::Unrestricted && GetProductSetting("allow-ssl2-and-ssl3") != "1")
-      version = ParseTlsVersion(GetProductSetting("min-tls"), TlsVersion::Tls12);
+      version = ParseTlsVersion(GetProductSetting("min-tls")).value_or(TlsVersion::Tls12);
     return DriverSupport::DSSslUtils::TlsVersionToString(version);
   }
 
