@@ -1,9 +1,13 @@
 #include "DrillClient/Log.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <mutex>
 
@@ -18,14 +22,23 @@ std::atomic<int> g_level = static_cast<int>(std::size(kLevelNames));
 std::mutex g_logMutex;
 std::FILE* g_file = nullptr;  // not closed at exit, because other threads may still log
 
+// The log contains SQL statements, so only the user may read it. A link, or a file of another user, is
+// refused, because somebody else may have placed it there.
+std::FILE* OpenFile(const char* path) {
+  const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+  struct stat status {};
+  if (file >= 0 && fstat(file, &status) == 0 && status.st_uid == geteuid()) return fdopen(file, "a");
+  std::fprintf(stderr, "The log \"%s\" can't be opened: %s\n", path, std::strerror(file < 0 ? errno : EPERM));
+  if (file >= 0) close(file);
+  return nullptr;
+}
+
 }  // namespace
 
 void DrillClient::initLogging(const char* file, std::int32_t level) {
   const std::lock_guard lock(g_logMutex);
   if (g_file != nullptr) std::fclose(g_file);
-  // The log contains SQL statements, so only the user may read it.
-  const int descriptor = file == nullptr ? -1 : open(file, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  g_file = descriptor < 0 ? nullptr : fdopen(descriptor, "a");
+  g_file = file == nullptr ? nullptr : OpenFile(file);
   g_level = level;
 }
 

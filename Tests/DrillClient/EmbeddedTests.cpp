@@ -176,6 +176,17 @@ TEST_F(Embedded, TheLogHasStatementsButNoSecrets) {
   text << std::ifstream(file).rdbuf();
   EXPECT_NE(text.str().find("SELECT 'logged'"), std::string::npos) << text.str();
   EXPECT_EQ(text.str().find("Hidden7"), std::string::npos) << text.str();
+
+  // Another user may have placed a link in the log's folder.
+  const std::filesystem::path link = folder / "link.log";
+  std::filesystem::create_symlink(file, link);
+  testing::internal::CaptureStderr();
+  DrillClient::initLogging(link.c_str(), 0);
+  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
+  client.close();
+  DrillClient::initLogging(nullptr, 6);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("can't be opened"), std::string::npos);
+  EXPECT_EQ(std::filesystem::file_size(file), text.str().size());
 }
 
 // Sends a metadata request and returns one line per record, or the error message.

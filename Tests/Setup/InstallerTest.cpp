@@ -4,6 +4,7 @@
 #include <sql.h>
 #include <sqlext.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -51,6 +52,7 @@ class Installer : public testing::Test {
     if (child == 0) {
       setenv("ODBCSYSINI", m_folder.GetPath("").c_str(), 1);
       setenv("ODBCINI", m_folder.GetPath("user.ini").c_str(), 1);
+      umask(022);
       setenv("HOME", m_folder.GetPath("").c_str(), 1);
       setenv("SETUP_RECORD", record.c_str(), 1);
       if (script) setenv("SETUP_SCRIPT", script, 1);
@@ -103,6 +105,16 @@ TEST_F(Installer, AddsChangesAndRemovesDataSources) {
 
   EXPECT_EQ(Configure(ODBC_ADD_SYS_DSN, "", "Name=Shared\n!Ok"), "TRUE");
   EXPECT_THAT(m_folder.Read("odbc.ini"), HasSubstr("[Shared]\n"));
+
+  // Users may add passwords to their own file. All users need the system's file.
+  const auto getPermissions = [&](const char* file) {
+    return std::filesystem::status(m_folder.GetPath(file)).permissions();
+  };
+  for (const char* file : {"user.ini", "odbc.ini"}) std::filesystem::remove(m_folder.GetPath(file));
+  EXPECT_EQ(Configure(ODBC_ADD_DSN, "", "Name=New\n!Ok"), "TRUE");
+  EXPECT_EQ(getPermissions("user.ini"), std::filesystem::perms(0600));
+  EXPECT_EQ(Configure(ODBC_ADD_SYS_DSN, "", "Name=New\n!Ok"), "TRUE");
+  EXPECT_EQ(getPermissions("odbc.ini"), std::filesystem::perms(0644));
 }
 
 // In these results, 8 is ODBC_ERROR_INVALID_KEYWORD_VALUE and 11 is ODBC_ERROR_REQUEST_FAILED.
@@ -200,6 +212,7 @@ TEST_F(Installer, SetupProgramPrintsWhatWasSaved) {
     return Run(script, [&] { return RunSetupProgram(arguments); });
   };
   EXPECT_THAT(run(""), StartsWith("The driver \"Kovra Halvo ODBC Driver\" isn't registered."));
+  m_folder.Write("odbc.ini", "[Shared]\nDriver=Halvo\n");  // the program must read the user's file instead
   m_folder.Write("odbcinst.ini", "[Kovra Halvo ODBC Driver]\nSetup=" SETUP_FOLDER "/libHalvoODBC.so\n");
   EXPECT_EQ(run("Name=B\n!Ok"), "B\n0");
   EXPECT_EQ(run("Name=A\n!Ok"), "A\n0");

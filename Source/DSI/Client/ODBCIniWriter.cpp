@@ -22,11 +22,15 @@ using Support::SettingMap;
 
 constexpr auto kSyntax = Support::IniSyntax::OdbcIni;
 
-std::string GetOdbcIniPath() {
+bool UsesSystemFile() {
   UWORD mode = ODBC_USER_DSN;
   SQLGetConfigMode(&mode);
+  return mode == ODBC_SYSTEM_DSN;
+}
+
+std::string GetOdbcIniPath() {
   char path[2 * PATH_MAX] = "";
-  (mode == ODBC_SYSTEM_DSN ? _odbcinst_SystemINI : _odbcinst_UserINI)(path, false);
+  (UsesSystemFile() ? _odbcinst_SystemINI : _odbcinst_UserINI)(path, false);
   return path;
 }
 
@@ -49,7 +53,9 @@ bool ODBCIniWriter::IsValidName(const kovra_wstring& name) {
 }
 
 ODBCIniWriter::ODBCIniWriter(const std::function<std::string(const std::string&)>& edit)
-    : m_update(GetOdbcIniPath(), edit) {}
+    // Users may add passwords to their own file. unixODBC has usually created it already, empty and readable
+    // by all.
+    : m_update(GetOdbcIniPath(), edit, !UsesSystemFile()) {}
 
 ODBCIniWriter ODBCIniWriter::CreateSection(const kovra_wstring& name, const kovra_wstring& driver,
                                            const SettingMap& entries) {

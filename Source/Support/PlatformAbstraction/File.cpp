@@ -53,7 +53,8 @@ int BinaryFile::Open() {
   const auto& [flags, streamMode] = kOpenModes[m_mode - 1];
   // A failure of mkdir is ignored, because open then reports the problem.
   if (flags & O_CREAT) mkdir(FileSystemUtils::SplitPath(m_fileName).first.c_str(), 0777);
-  const int file = open(m_fileName.c_str(), flags | O_CLOEXEC, 0600);
+  const int file = m_mode == OPENMODE_APPEND ? FileSystemUtils::OpenLog(m_fileName)
+                                             : open(m_fileName.c_str(), flags | O_CLOEXEC, 0600);
   int error = file < 0 ? errno : 0;
   if (file >= 0 && IsFolder(file)) {  // open accepts a folder, but reading it would fail.
     close(file);
@@ -63,7 +64,10 @@ int BinaryFile::Open() {
     // Without a buffer, each append is a single write system call, regardless of its length.
     if (m_stream && m_mode == OPENMODE_APPEND) std::setvbuf(m_stream.get(), nullptr, _IONBF, 0);
   }
-  if (error) Report("Failed to open", error);
+  if (error) {
+    Report("Failed to open", error);
+    errno = error;
+  }
   if (!error && m_mode == OPENMODE_SWAP) unlink(m_fileName.c_str());
   return error;
 }

@@ -14,8 +14,8 @@ class ILogger;
 enum FileOpenMode {
   OPENMODE_READONLY = 1,  // The file must exist.
   OPENMODE_WRITE_NEW = 2,
-  OPENMODE_APPEND = 3,         // Every write goes to the end of the file.
-  OPENMODE_READWRITE = 4,      // The file must exist.
+  OPENMODE_APPEND = 3,     // For logs: every write goes to the end. FileSystemUtils::OpenLog has the rules.
+  OPENMODE_READWRITE = 4,  // The file must exist.
   OPENMODE_READWRITE_NEW = 5,  // The file is created if it is missing.
   OPENMODE_READAPPEND = 6,
   OPENMODE_SWAP = 7,  // A temporary file, which is unlinked as soon as it is open.
@@ -30,7 +30,7 @@ class BinaryFile {
  public:
   // Opens the file. A mode that creates the file also creates its folder, but not the folder's parents. On
   // failure, throws ProductException "CannotOpenFile" with the file name and the reason, or leaves the object
-  // closed if `throwOnFailure` is false.
+  // closed and the reason in errno if `throwOnFailure` is false.
   BinaryFile(const std::string& fileName, FileOpenMode mode, ILogger* logger = nullptr,
              bool throwOnFailure = true);
 

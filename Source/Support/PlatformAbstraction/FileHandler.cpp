@@ -3,9 +3,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <utility>
 
 #include "Support/Exceptions/SupportExceptions.h"
 #include "Support/NumberConverter.h"
+#include "Support/PlatformAbstraction/ErrorText.h"
 #include "Support/PlatformAbstraction/FileSystemUtils.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
@@ -38,7 +41,12 @@ bool FileHandler::CanWrite() noexcept try {
 
 bool FileHandler::OpenIfClosed() {
   if (!m_file || !m_file->IsOpen()) m_file.emplace(m_fileName, OPENMODE_APPEND, nullptr, false);
-  return m_file->IsOpen();
+  if (m_file->IsOpen()) return true;
+  const int error = errno;
+  if (!std::exchange(m_hasReportedFailure, true))
+    std::fprintf(stderr, "The log \"%s\" can't be opened: %s\n", m_fileName.c_str(),
+                 GetErrorText(error).c_str());
+  return false;
 }
 
 // If the file can't be renamed, later lines are appended to it. A rename never overwrites an existing file,

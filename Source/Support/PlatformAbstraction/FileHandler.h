@@ -18,7 +18,8 @@ class FileHandler {
   // InvalidArgumentException. The file is opened on first use.
   FileHandler(const std::string& fileName, std::uint32_t maximumSize, std::uint32_t maximumCount);
 
-  // Returns false if the line can't be written. The next call tries again.
+  // Returns false if the line can't be written. The next call tries again. If the file can't be opened, the
+  // first call prints the reason to standard error.
   bool WriteLine(std::string_view line) noexcept;
   // Returns whether the file is open or can be opened.
   bool CanWrite() noexcept;
@@ -33,6 +34,7 @@ class FileHandler {
   const std::uint32_t m_maximumCount;
   std::mutex m_lock;
   std::optional<TextFile> m_file;
+  bool m_hasReportedFailure = false;
 };
 
 // These functions parse the settings LogFileCount and LogFileSize, and return `defaultValue` if the string is

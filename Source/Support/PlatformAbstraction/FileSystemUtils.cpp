@@ -1,6 +1,7 @@
 #include "Support/PlatformAbstraction/FileSystemUtils.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,6 +18,17 @@ std::pair<std::string, std::string> SplitExtension(const std::string& fileName) 
   const std::size_t point = fileName.rfind('.');
   if (point == fileName.npos || point < 2) return {fileName, ""};
   return {fileName.substr(0, point), fileName.substr(point)};
+}
+
+int OpenLog(const std::string& path) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+  struct stat status {};
+  if (file < 0 || fstat(file, &status) != 0) return file;
+  // Terminals and /dev/null may belong to root. Only root can create such a device.
+  if (status.st_uid == geteuid() || S_ISCHR(status.st_mode)) return file;
+  close(file);
+  errno = EPERM;
+  return -1;
 }
 
 bool RemoveFile(const std::string& path) { return unlink(path.c_str()) == 0; }

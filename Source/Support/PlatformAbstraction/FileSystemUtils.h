@@ -12,6 +12,11 @@ std::pair<std::string, std::string> SplitPath(const std::string& path);
 // extension, so "a.log" has none.
 std::pair<std::string, std::string> SplitExtension(const std::string& fileName);
 
+// Opens a log for appending, and creates it for the user alone if it is missing. In a folder that others can
+// write, they could place a link or a file of their own under the log's name, so both are refused. Returns -1
+// on failure and leaves the reason in errno.
+int OpenLog(const std::string& path);
+
 // These functions return false on failure and leave the reason in errno.
 bool RemoveFile(const std::string& path);
 bool RenameFile(const std::string& from, const std::string& to);  // Fails if `to` exists.

@@ -1,6 +1,7 @@
 #include "Support/PlatformAbstraction/FileUpdate.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,13 +18,15 @@ FileUpdate::FileUpdate(const std::string& path)
 }
 
 // Because this constructor delegates, the destructor also runs when its body throws.
-FileUpdate::FileUpdate(const std::string& path, const std::function<std::string(const std::string&)>& edit)
+FileUpdate::FileUpdate(const std::string& path, const std::function<std::string(const std::string&)>& edit,
+                       bool isPrivate)
     : FileUpdate(path) {
   char buffer[4096];
   while (const ssize_t length = read(m_descriptor, buffer, sizeof buffer)) {
     Require(length > 0);
     m_oldText.append(buffer, static_cast<std::size_t>(length));
   }
+  if (isPrivate && m_oldText.empty()) std::ignore = fchmod(m_descriptor, 0600);
   m_newText = edit(m_oldText);
   if (m_newText.size() <= m_oldText.size()) return;
   m_state = State::Reserved;

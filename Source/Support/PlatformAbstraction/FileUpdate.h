@@ -13,8 +13,10 @@ namespace Kovra::Support {
 // throw std::system_error, whose message names the file. An object is used by one thread.
 class FileUpdate {
  public:
-  // `edit` receives the current contents and returns the new contents. A missing file is created.
-  FileUpdate(const std::string& path, const std::function<std::string(const std::string&)>& edit);
+  // `edit` receives the current contents and returns the new contents. A missing file is created. If
+  // `isPrivate` is true, only the user may access a file that was missing or empty.
+  FileUpdate(const std::string& path, const std::function<std::string(const std::string&)>& edit,
+             bool isPrivate = false);
   ~FileUpdate();
   FileUpdate(const FileUpdate&) = delete;
   FileUpdate& operator=(const FileUpdate&) = delete;

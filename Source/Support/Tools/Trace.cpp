@@ -14,6 +14,7 @@
 #include <string_view>
 
 #include "Support/PlatformAbstraction/ErrorText.h"
+#include "Support/PlatformAbstraction/FileSystemUtils.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 
@@ -153,7 +154,7 @@ void ReadVariable() {
   g_file = stderr;
   if (colon != text.npos) {
     const char* fileName = value + colon + 1;
-    const int descriptor = open(fileName, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    const int descriptor = FileSystemUtils::OpenLog(fileName);
     if (std::FILE* file = descriptor < 0 ? nullptr : fdopen(descriptor, "a")) {
       g_file = file;
     } else {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <set>
 #include <thread>
@@ -186,6 +187,26 @@ TEST_F(FileTest, LogRetriesAfterAWriteFailure) {
 
   FileHandler full("/dev/full", 0, 1);
   EXPECT_FALSE(full.WriteLine("disk full"));
+}
+
+// Other users may write to the folder of the logs.
+TEST_F(FileTest, LogsUseNeitherLinksNorFilesOfOtherUsers) {
+  constexpr uid_t kOtherUser = 65534;
+  m_folder.Write("mine", "");
+  std::filesystem::create_symlink(m_folder.GetPath("mine"), m_folder.GetPath("link.log"));
+  const bool hasForeignFile = chown(m_folder.Write("foreign.log", "").c_str(), kOtherUser, kOtherUser) == 0;
+  for (const std::string name : {"link.log", "foreign.log"}) {
+    if (name == "foreign.log" && !hasForeignFile) continue;  // only root can give files away
+    testing::internal::CaptureStderr();
+    FileHandler log(m_folder.GetPath(name), 0, 1);
+    EXPECT_FALSE(log.WriteLine("x")) << name;
+    EXPECT_FALSE(log.WriteLine("y")) << name;
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "The log \"" + m_folder.GetPath(name) + "\" can't be opened: " +
+                  (name == "link.log" ? "Too many levels of symbolic links" : "Operation not permitted") +
+                  "\n");
+    EXPECT_EQ(m_folder.Read(name), "");
+  }
 }
 
 TEST(LogSettingsTest, ParsesFileSizeAndCount) {

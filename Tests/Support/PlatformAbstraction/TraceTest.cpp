@@ -61,6 +61,8 @@ TEST_F(TraceTest, LevelsAndOptions) {
   EXPECT_THAT(Trace("2n:/no/such/folder", body),
               MatchesRegex("Failed to open \"/no/such/folder\" for TR4CE, reverting to stderr: ENOENT\n" +
                            two + "\n"));
+  std::filesystem::create_symlink(m_folder.Write("mine", ""), m_folder.GetPath("link"));
+  EXPECT_THAT(Trace("2n:" + m_folder.GetPath("link"), body), HasSubstr("reverting to stderr: ELOOP\n"));
 }
 
 TEST_F(TraceTest, PreservesErrnoAndAppendsItsName) {
