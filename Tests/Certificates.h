@@ -18,15 +18,18 @@ class Certificates {
   // Ends of a certificate's validity, in the form YYYYMMDDHHMMSSZ.
   static inline const std::string kValid = "20991231000000Z", kExpired = "20010101000000Z";
 
-  Certificates() {
+  // Creates a root CA, or one whose own certificate comes from `issuer`.
+  explicit Certificates(const Certificates* issuer = nullptr) {
     m_folder.Write("issued", "");
     m_folder.Write(
         "ca.conf",
         "[ca]\ndefault_ca=test\n[test]\ndatabase=issued\nnew_certs_dir=.\ncertificate=authority.pem\n"
         "private_key=authority.key\npolicy=names\ncopy_extensions=copy\nunique_subject=no\nserial=serial\n"
         "[names]\ncommonName=supplied\n");
-    Run("req -x509 " + kNewKey +
-        "-keyout authority.key -out authority.pem -subj '/CN=Test authority' -days 2");
+    Run("req -x509 " + kNewKey + "-keyout authority.key -out authority.pem -days 2 -subj " +
+        (issuer ? "/CN=Issuing -CA " + issuer->GetCaFile() + " -CAkey " +
+                      issuer->m_folder.GetPath("authority.key")
+                : "/CN=Root"));
   }
 
   std::string GetCaFile() const { return m_folder.GetPath("authority.pem"); }

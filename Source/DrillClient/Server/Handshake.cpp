@@ -94,17 +94,19 @@ std::string Encode(const SaslMessage& message) {
 struct Login {
   const ServerOptions& options;
   std::string credentialCache;
+  TlsContext tls = options.usesTls ? MakeTlsContext(options.tls) : nullptr;
   // An attempt holds this mutex while it sends the password and waits for the server's response. A wrong
   // password must reach only one server, because repeated failures can lock the account.
   std::mutex passwordMutex = {};
 };
 
 // Opens a new connection to the server and exchanges the handshake messages.
-HandshakeResponse ExchangeHandshake(ServerConnection& server, const ServerOptions& options,
-                                    PasswordUse passwordUse, const TimeLimit& limit) {
+HandshakeResponse ExchangeHandshake(ServerConnection& server, const Login& login, PasswordUse passwordUse,
+                                    const TimeLimit& limit) {
+  const ServerOptions& options = login.options;
   auto socket = std::make_unique<Socket>(server.endpoint, limit);
   std::unique_ptr<EncryptionLayer> tls;
-  if (options.usesTls) tls = StartTls(*socket, server.endpoint.host, options.tls, limit);
+  if (login.tls) tls = StartTls(*socket, server.endpoint.host, login.tls, options.tls, limit);
   server.transport = std::make_unique<Transport>(std::move(socket));
   if (tls) server.transport->addLayer(std::move(tls));
 
@@ -234,7 +236,7 @@ HandshakeResponse LogIn(ServerConnection& server, HandshakeResponse response, Lo
   try {
     if (wantsPasswordInHandshake) {
       CheckEncryption(response, options);
-      response = ExchangeHandshake(server, options, PasswordUse::InHandshake, limit);
+      response = ExchangeHandshake(server, login, PasswordUse::InHandshake, limit);
       CheckResponse(response, options);
     }
     if (response.status == HandshakeStatus::AuthenticationRequired)
@@ -253,7 +255,7 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
   server.endpoint = endpoint;
   bool hasResponded = false;
   try {
-    HandshakeResponse response = ExchangeHandshake(server, options, PasswordUse::None, limit);
+    HandshakeResponse response = ExchangeHandshake(server, login, PasswordUse::None, limit);
     hasResponded = true;
     response = LogIn(server, std::move(response), login, limit);
     const bool supportsServerMeta = std::ranges::count(response.requests, RpcType::GetServerMeta) != 0;
@@ -307,7 +309,6 @@ ServerConnection ConnectToCluster(const Address& address, Login& login, Deadline
 }  // namespace
 
 ServerConnection Connect(const Address& address, const ServerOptions& options, Deadline deadline) {
-  if (options.usesTls) CheckTlsProtocol(options.tls);
   Login login{options, options.mechanism == "KERBEROS" ? GetThreadCredentialCache() : ""};
   if (address.clusterPath.empty()) return ConnectToServer(address.hosts[0], login, {deadline, {}});
   return ConnectToCluster(address, login, deadline);

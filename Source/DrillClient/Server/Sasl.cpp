@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <sasl/sasl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -116,9 +117,14 @@ std::string GetThreadCredentialCache() {
   // Kerberos returns the cache's name only when the name is replaced. The first call resets the name, so the
   // second returns the default. If both are equal, the thread has no cache of its own.
   const std::string current = SwapCredentialCache(nullptr);
-  if (current == SwapCredentialCache(nullptr)) return {};
-  SwapCredentialCache(current.c_str());
-  return current;
+  if (current != SwapCredentialCache(nullptr)) {
+    SwapCredentialCache(current.c_str());
+    return current;
+  }
+  // Without a name, MIT Kerberos 1.20 searches all caches, and crashes if one of them can't be read. The
+  // default cache is usually a file, which needs no search.
+  const std::string file = current.starts_with("FILE:") ? current.substr(5) : current;
+  return access(file.c_str(), F_OK) == 0 ? current : "";
 }
 
 SaslClient::SaslClient(const SaslOptions& options)

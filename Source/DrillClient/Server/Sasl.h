@@ -17,11 +17,12 @@ struct SaslOptions {
   std::string service, host;
   std::string pluginFolder;        ///< searched first for plugins; only the process's first login sets it
   std::size_t maxWrappedSize = 0;  ///< 0 if the connection won't be encrypted
-  std::string credentialCache;     ///< the Kerberos credential cache; empty for the process's default
+  std::string credentialCache;     ///< from GetThreadCredentialCache
 };
 
-/// Returns the credential cache that the application chose for the calling thread with gss_krb5_ccache_name,
-/// or an empty string. The login runs on other threads, which need this cache to log in as the same user.
+/// Returns the credential cache for a login from the calling thread, or an empty string to let Kerberos
+/// search for it. The login runs on other threads, which need the cache that the application may have chosen
+/// for this thread with gss_krb5_ccache_name.
 std::string GetThreadCredentialCache();
 
 /// The client side of a SASL authentication. Cyrus SASL is loaded on first use. After the login, the object

@@ -40,7 +40,6 @@ const VersionRange& FindVersionRange(const std::string& name) {
 }
 
 struct OpenSslDeleter {
-  void operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
   void operator()(SSL* connection) const { SSL_free(connection); }
 };
 
@@ -64,24 +63,16 @@ void AllowOldVersions(SSL_CTX* context) {
   });
 }
 
-std::unique_ptr<SSL_CTX, OpenSslDeleter> MakeContext(const TlsOptions& options) {
-  const VersionRange& protocol = FindVersionRange(options.protocol);
-  std::unique_ptr<SSL_CTX, OpenSslDeleter> context(SSL_CTX_new(TLS_client_method()));
-  if (!context) throw std::bad_alloc();
-  SSL_CTX_set_min_proto_version(context.get(), protocol.lowest);
-  SSL_CTX_set_max_proto_version(context.get(), protocol.highest);
-  if (protocol.lowest < TLS1_2_VERSION) AllowOldVersions(context.get());
-  SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
-  if (!options.checksCertificate) return context;
-
-  SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
-  const char* const file = options.certificateFile.c_str();
-  if (options.certificateFile.empty()) {
-    SSL_CTX_set_default_verify_paths(context.get());
-  } else if (SSL_CTX_load_verify_file(context.get(), file) != 1) {
-    FailHandshake("[30022] The certificates file \"" + options.certificateFile + "\" can't be read.");
-  }
-  return context;
+// Makes the context trust the certificates in the file. A chain may end at any of them, so the file needs
+// only the authority that issued the server's certificate, and not that authority's own issuers.
+void TrustCertificates(SSL_CTX* context, const std::string& file) {
+  X509_VERIFY_PARAM_set_flags(SSL_CTX_get0_param(context), X509_V_FLAG_PARTIAL_CHAIN);
+  if (SSL_CTX_load_verify_file(context, file.c_str()) == 1) return;
+  if (ERR_SYSTEM_ERROR(ERR_peek_error()))
+    FailHandshake("[30022] The certificates file \"" + file + "\" can't be read.");
+  throw ConnectionFailure{
+      ConnectionStatus::InvalidProperty,
+      "TrustedCerts needs a file with certificates in PEM format, and \"" + file + "\" contains none."};
 }
 
 // Runs TLS over memory buffers. OpenSSL never touches the socket, so Socket and Transport stay in control of
@@ -192,14 +183,31 @@ void TlsLayer::refuseCertificate() const {
 
 }  // namespace
 
-void CheckTlsProtocol(const TlsOptions& options) { FindVersionRange(options.protocol); }
-
-std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
-                                          const TimeLimit& limit) {
+TlsContext MakeTlsContext(const TlsOptions& options) {
   // Without this option, exit() would free OpenSSL's global data while this library's threads still use it.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   const ErrorQueueGuard guard;
-  const auto context = MakeContext(options);
+  const VersionRange& protocol = FindVersionRange(options.protocol);
+  TlsContext context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  if (!context) throw std::bad_alloc();
+  SSL_CTX_set_min_proto_version(context.get(), protocol.lowest);
+  SSL_CTX_set_max_proto_version(context.get(), protocol.highest);
+  if (protocol.lowest < TLS1_2_VERSION) AllowOldVersions(context.get());
+  SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
+  if (!options.checksCertificate) return context;
+
+  SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+  if (options.certificateFile.empty()) {
+    SSL_CTX_set_default_verify_paths(context.get());
+  } else {
+    TrustCertificates(context.get(), options.certificateFile);
+  }
+  return context;
+}
+
+std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsContext& context,
+                                          const TlsOptions& options, const TimeLimit& limit) {
+  const ErrorQueueGuard guard;
   auto layer = std::make_unique<TlsLayer>(context.get(), host, options.checksHost);
   bool hasResponded = false;
   try {

@@ -5,15 +5,19 @@
 
 #include "DrillClient/Server/Transport.h"
 
+struct ssl_ctx_st;
+
 namespace Drill {
 
-/// Throws a ConnectionFailure if `options.protocol` isn't a known TLS version.
-void CheckTlsProtocol(const TlsOptions& options);
+// These functions throw a ConnectionFailure. For common failures, its message begins with a code such as
+// "[30028]", which the driver maps to its own message.
 
-/// Performs the TLS handshake and returns the layer that encrypts the connection. Throws a ConnectionFailure.
-/// For common failures, its message begins with a code such as "[30028]", which the driver maps to its own
-/// message.
-std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsOptions& options,
-                                          const TimeLimit& limit);
+/// The allowed TLS versions and the trusted certificates. Concurrent handshakes can share them.
+using TlsContext = std::shared_ptr<ssl_ctx_st>;
+TlsContext MakeTlsContext(const TlsOptions& options);
+
+/// Performs the TLS handshake and returns the layer that encrypts the connection.
+std::unique_ptr<EncryptionLayer> StartTls(Socket& socket, const std::string& host, const TlsContext& context,
+                                          const TlsOptions& options, const TimeLimit& limit);
 
 }  // namespace Drill

@@ -24,7 +24,9 @@ TEST(Security, TlsIsNoWeakerThanConfigured) {
                     ca.Issue(Certificates::kLocalHosts, Certificates::kValid, "-newkey rsa:768 -nodes "),
                 weakDigest =
                     ca.Issue(Certificates::kLocalHosts, Certificates::kValid, Certificates::kNewKey, "sha1");
-  const Certificates otherCa;
+  const Certificates otherCa, issuingCa(&ca);
+  const Options issued = issuingCa.Issue();
+  const TemporaryFolder folder;
   const std::string trusting = "SSL=1;TrustedCerts=" + ca.GetCaFile() + ";",
                     distrusting = "SSL=1;TrustedCerts=" + otherCa.GetCaFile() + ";";
   const struct {
@@ -47,7 +49,13 @@ TEST(Security, TlsIsNoWeakerThanConfigured) {
       {shortKey, trusting + "Min_TLS=1.0", "too weak"},
       {weakDigest, trusting + "Min_TLS=1.0", "too weak"},
       {WithVersion(shortKey, "TLSv1"), trusting + "Min_TLS=1.0", "too weak"},
-      {good, "SSL=1;TrustedCerts=/nowhere", "could not be read"},
+      {issued, "SSL=1;TrustedCerts=" + issuingCa.GetCaFile(), "connected"},
+      {issued, trusting, "not trusted"},  // the server doesn't send the issuing CA's certificate
+      {foreign, "SSL=1;TrustedCerts=" + foreign[1], "another host"},
+      {good, "SSL=1;TrustedCerts=/nowhere", "'/nowhere' could not be read"},
+      {good, "SSL=1;TrustedCerts=" + folder.Write("empty.pem", ""),
+       "needs a file with certificates in PEM format"},
+      {good, "SSL=1;TrustedCerts=" + folder.Write("ca.der", "0\x82\x01\x02"), "ca.der\" contains none"},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(testing::PrintToString(test.server) + " " + test.settings);

@@ -259,6 +259,19 @@ TEST(Server, AuthenticatesWithKerberos) {
   chooseCache(&status, nullptr, nullptr);
 }
 
+// MIT Kerberos 1.20 can crash when it searches such a cache. Whether it does depends on the process's earlier
+// logins, so this test runs in a new process.
+TEST(Server, AnUnreadableTicketCacheFailsTheLogin) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const ServerDouble server({"--mechanisms", "KERBEROS"});
+  const auto connect = [&] {
+    setenv("KRB5CCNAME", PROJECT_FOLDER "/README.md", 1);
+    std::fputs(TryConnect(LocalConnectionString(server.port, "AuthenticationType=Kerberos")).c_str(), stderr);
+    _exit(0);
+  };
+  EXPECT_EXIT(connect(), testing::ExitedWithCode(0), "28000 .*Unsupported credentials cache format");
+}
+
 TEST(Server, IsFoundThroughZooKeeper) {
   const ServerDouble server;
   const std::string running = "127.0.0.1:" + server.port;
