@@ -33,7 +33,7 @@ _CONVERSIONS = {
     (44,): [44],
 }
 
-# The server metadata of Drill 1.22. A test checks that SQLGetInfo returns the same values with a real server.
+# The server metadata of a real Drill server. A test checks that SQLGetInfo returns the same values with both servers.
 SERVER_META = dict(
     all_tables_selectable=False, blob_included_in_max_row_size=True, catalog_at_start=True, catalog_separator=".",
     catalog_term="catalog", column_aliasing=True, correlation_names=3, date_time_literals=range(17), group_by=4,

@@ -12,7 +12,8 @@ The server listens on a free port of 127.0.0.1, prints that port, and exits when
   --mechanisms LIST        offer these SASL mechanisms, such as "PLAIN,KERBEROS"; KERBEROS reads the keytab that
                            KRB5_KTNAME names
   --encrypt                encrypt the connection after a KERBEROS login
-  --version V              report this Drill version (default 1.21.0); before 1.10, only the old handshake is supported
+  --version V              report this Drill version (default: VERSION in ./drill-server); before 1.10, only the old handshake
+                           is supported
   --rpc-version N          require this protocol version (default 5)
   --handshake-delay S      wait S seconds before responding to the handshake
   --idle-timeout S         disconnect a client that supports heartbeats but is idle for S seconds (default 30)
@@ -63,12 +64,17 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
 import argparse
 import asyncio
 import os
+import re
 import ssl
 import sys
 import warnings
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 
 from Connection import OPTIONS, Connection
+
+REAL_SERVER = Path(__file__).resolve().parents[2] / "drill-server"
+REAL_VERSION = re.search('^VERSION = "(.*)"', REAL_SERVER.read_text(), re.MULTILINE)[1]
 
 
 async def serve(options):
@@ -104,7 +110,7 @@ def parse_arguments():
     parser.add_argument("--user", action="append", default=[], type=lambda text: text.split(":", 1))
     parser.add_argument("--mechanisms", type=lambda text: text.split(","))
     parser.add_argument("--encrypt", action="store_true")
-    parser.add_argument("--version", default="1.21.0")
+    parser.add_argument("--version", default=REAL_VERSION)
     parser.add_argument("--rpc-version", type=int, default=5)
     parser.add_argument("--handshake-delay", type=float, default=0)
     parser.add_argument("--idle-timeout", type=float, default=30)

@@ -82,7 +82,7 @@ void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::sto
 }
 
 // Returns whether the server can plan a query, without running it. The cheaper logical plan is tried first,
-// but Drill 1.22 fails to print the logical plan of a join.
+// but Drill fails to print the logical plan of a join.
 bool HVDataEngine::IsValidQuery(const kovra_wstring& sql, const std::stop_token& stop) const {
   for (const char16_t* explain : {u"EXPLAIN PLAN WITHOUT IMPLEMENTATION FOR ", u"EXPLAIN PLAN FOR "}) {
     try {

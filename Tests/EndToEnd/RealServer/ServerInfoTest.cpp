@@ -39,8 +39,8 @@ TEST_F(RealServer, ReportsItsCapabilities) {
 TEST_F(RealServer, TheServerDoubleReturnsTheSameSQLGetInfoValues) {
   const ServerDouble server;
   Application imitation(MakeConnectionString("127.0.0.1:" + server.port));
-  static constexpr SQLUSMALLINT kMayDiffer[] = {SQL_DRIVER_HDBC,  SQL_DRIVER_HENV, SQL_DRIVER_HSTMT,
-                                                SQL_DRIVER_HDESC, SQL_SERVER_NAME, SQL_DBMS_VER};
+  static constexpr SQLUSMALLINT kMayDiffer[] = {SQL_DRIVER_HDBC, SQL_DRIVER_HENV, SQL_DRIVER_HSTMT,
+                                                SQL_DRIVER_HDESC, SQL_SERVER_NAME};
   int answers = 0;
   for (SQLUSMALLINT type = 0; type < 30000; ++type) {
     if (std::ranges::count(kMayDiffer, type) != 0) continue;
