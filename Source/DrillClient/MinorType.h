@@ -8,7 +8,7 @@
 
 namespace Drill {
 
-/// Drill's data types, with the names and numbers of its protocol.
+/// Drill's data types, with the names and numbers that Types.proto in Drill's source code defines.
 enum class MinorType : std::int32_t {
   LATE = 0,
   MAP = 1,

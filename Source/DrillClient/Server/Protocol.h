@@ -3,6 +3,7 @@
 #include <cstdint>
 
 /// The protobuf messages of Drill's RPC protocol, with the numbers of the fields that this library uses.
+/// They are defined in the folder protocol/src/main/protobuf of Drill's source code.
 /// Messages are written with protozero::pbf_writer and read with ReadFields, so no code is generated.
 namespace Drill::Protocol {
 
