@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -84,6 +86,8 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
   ASSERT_EQ(connect("local=embedded:1", {{"schema", "shop"}}), ConnectionStatus::Success)
       << client.getError();
   const std::string done = "1|Done.\n";
+  const std::string refusal =
+      "Error 1: The embedded databases don't support transactions, ATTACH, DETACH, PRAGMA or VACUUM.";
   const struct {
     std::string sql, response;
   } cases[] = {
@@ -118,7 +122,13 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
       {"SELECT price FROM shop.fruit",
        "Error 1: The column \"price\" has the type DECIMAL and can't hold \"cheap\". "
        "Use CAST(... AS VARCHAR) to read it."},
-      {"BEGIN", "Error 1: The embedded databases don't support transactions, ATTACH, DETACH or PRAGMA."},
+      {"BEGIN", refusal},
+      // Reading INFORMATION_SCHEMA makes the library run statements of its own, which the user's must not
+      // resemble.
+      {"VACUUM shop INTO (SELECT '" + (folder / "copy.db").string() + "' FROM INFORMATION_SCHEMA.CATALOGS)",
+       refusal},
+      {"SELECT file FROM INFORMATION_SCHEMA.CATALOGS, pragma_database_list", refusal},
+      {"SELECT fts3_tokenizer('simple')", "NULL\n"},
       {"DELETE FROM INFORMATION_SCHEMA.`TABLES`", "Error 1: INFORMATION_SCHEMA is read-only."},
       {"CREATE TEMPORARY TABLE t(a)",
        "Error 1: Temporary tables aren't supported; create the table in a schema."},
@@ -259,6 +269,68 @@ TEST_F(Embedded, MetadataRequestsFilterByPattern) {
   client.close();
   EXPECT_EQ(tables("%", nullptr), "[30001] There is no connection.");
   client.freeMetadata(metadata);
+}
+
+// Lets SQLite's allocations fail: the one with the index `first` and the following ones, `count` in all.
+class SqliteFailures {
+ public:
+  // SQLite must not be in use.
+  static void enable() {
+    sqlite3_shutdown();
+    sqlite3_config(SQLITE_CONFIG_GETMALLOC, &s_allocator);
+    sqlite3_mem_methods failing = s_allocator;
+    failing.xMalloc = [](int size) { return mustFail() ? nullptr : s_allocator.xMalloc(size); };
+    failing.xRealloc = [](void* memory, int size) {
+      return mustFail() ? nullptr : s_allocator.xRealloc(memory, size);
+    };
+    ASSERT_EQ(sqlite3_config(SQLITE_CONFIG_MALLOC, &failing), SQLITE_OK);
+  }
+
+  SqliteFailures(int first, int count) {
+    s_successesLeft = first;
+    s_failuresLeft = count;
+  }
+  ~SqliteFailures() { s_failuresLeft = 0; }
+  static bool haveOccurred() { return s_successesLeft < 0; }
+
+ private:
+  static bool mustFail() { return s_failuresLeft > 0 && s_successesLeft-- <= 0 && s_failuresLeft-- > 0; }
+
+  static inline sqlite3_mem_methods s_allocator;
+  static inline std::atomic<int> s_successesLeft, s_failuresLeft;
+};
+
+TEST_F(Embedded, ReportsThatSqliteIsOutOfMemory) {
+  connect("local=embedded:1");
+  RunQuery(client, "CREATE TABLE shop.fruit(name CHARACTER VARYING(10), price DOUBLE)");
+  client.close();
+  SqliteFailures::enable();
+  const auto run = [&](int first, int count, const std::string& sql) {
+    const SqliteFailures failures(first, count);
+    return RunQuery(client, sql);
+  };
+  const auto isOutOfMemory = testing::HasSubstr("out of memory");
+
+  // If the request doesn't fail, its result must be complete. Every third allocation is tried, to save time.
+  bool haveFailed = true;
+  for (int first = 0; haveFailed; first += 3) {
+    connect("local=embedded:1");
+    EXPECT_THAT(run(first, 1,
+                    "SELECT COLUMN_NAME, CAST(ORDINAL_POSITION AS VARCHAR) FROM INFORMATION_SCHEMA.COLUMNS "
+                    "WHERE TABLE_NAME = 'fruit'"),
+                testing::AnyOf("name|1\nprice|2\n", isOutOfMemory))
+        << "allocation " << first;
+    haveFailed = SqliteFailures::haveOccurred();
+  }
+
+  // Without memory, a transaction can't be rolled back. The next statement must succeed nevertheless.
+  const std::string sql = "CREATE OR REPLACE VIEW shop.one AS SELECT 1 AS one", done = "1|Done.\n";
+  haveFailed = true;
+  for (int first = 0; haveFailed; ++first) {
+    EXPECT_EQ(RunQuery(client, sql), done) << "allocation " << first;
+    EXPECT_THAT(run(first, INT_MAX, sql), testing::AnyOf(done, isOutOfMemory));
+    haveFailed = SqliteFailures::haveOccurred();
+  }
 }
 
 }  // namespace

@@ -113,11 +113,12 @@ bool Append(VectorBuilder& vector, T value) {
   return true;
 }
 
-// SQLite returns a null pointer both for an empty value and when it is out of memory; the size distinguishes
-// the two.
-std::string_view GetBytes(sqlite3_value* value, const void* bytes) {
+// Returns the bytes of a value that isn't NULL. A number is converted to a string. SQLite returns a null
+// pointer for an empty blob, but otherwise only when it is out of memory.
+std::string_view GetBytes(sqlite3_value* value, int storage) {
+  const void* const bytes = storage == SQLITE_BLOB ? sqlite3_value_blob(value) : sqlite3_value_text(value);
   const int size = sqlite3_value_bytes(value);
-  if (bytes == nullptr && size != 0) throw std::bad_alloc();
+  if (bytes == nullptr && (size != 0 || storage != SQLITE_BLOB)) throw std::bad_alloc();
   return {static_cast<const char*>(bytes), static_cast<std::size_t>(size)};
 }
 
@@ -236,7 +237,7 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
     case MinorType::FLOAT8:
       return AppendFloat<double>(vector, value, storage);
     case MinorType::VARBINARY: {
-      const std::string_view bytes = GetBytes(value, sqlite3_value_blob(value));
+      const std::string_view bytes = GetBytes(value, storage);
       if (field.precision != 0 && bytes.size() > static_cast<std::size_t>(field.precision)) return false;
       vector.append(bytes);
       return true;
@@ -246,7 +247,7 @@ bool AppendValue(VectorBuilder& vector, const FieldMetadata& field, sqlite3_valu
   }
 
   if (storage == SQLITE_BLOB) return false;
-  const std::string_view text = GetBytes(value, sqlite3_value_text(value));
+  const std::string_view text = GetBytes(value, storage);
   switch (field.minorType) {
     case MinorType::VARDECIMAL:
       if (!IsDecimal(text, field.precision, field.scale)) return false;

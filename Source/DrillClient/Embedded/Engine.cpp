@@ -50,15 +50,16 @@ struct FolderCloser {
   void operator()(DIR* folder) const { closedir(folder); }
 };
 
-void bindValues(const Statement& statement, const Parameters& parameters) {
-  for (int i = 0; i < static_cast<int>(parameters.size()); ++i) {
-    if (const auto& value = parameters[i])
-      sqlite3_bind_text(statement.get(), i + 1, value->c_str(), static_cast<int>(value->size()),
-                        SQLITE_TRANSIENT);
-    else
-      sqlite3_bind_null(statement.get(), i + 1);
-  }
-}
+// Sets a flag for the lifetime of the object.
+class ScopedFlag {
+ public:
+  explicit ScopedFlag(bool& flag) : m_flag(flag), m_previous(std::exchange(flag, true)) {}
+  ~ScopedFlag() { m_flag = m_previous; }
+
+ private:
+  bool& m_flag;
+  const bool m_previous;
+};
 
 }  // namespace
 
@@ -66,8 +67,10 @@ void SqliteDeleter::operator()(sqlite3* database) const { sqlite3_close(database
 void SqliteDeleter::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 std::optional<std::string> GetText(const Statement& row, int column) {
+  if (sqlite3_column_type(row.get(), column) == SQLITE_NULL) return std::nullopt;
   const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row.get(), column));
-  return text == nullptr ? std::nullopt : std::optional<std::string>(text);
+  if (text == nullptr) throw std::bad_alloc();
+  return text;
 }
 
 Connection::Connection(const SchemaFiles& files, const std::string& currentSchema)
@@ -80,14 +83,16 @@ Connection::Connection(const SchemaFiles& files, const std::string& currentSchem
   const int status =
       sqlite3_open_v2(path.c_str(), &database, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   m_database.reset(database);
-  sqlite3_busy_timeout(database, kBusyTimeoutMs);
-  // Make a misspelled name in double quotes an error. By default SQLite would read it as a string literal.
-  sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
-  if (!currentSchema.empty())
-    sqlite3_db_config(database, SQLITE_DBCONFIG_MAINDBNAME, m_currentSchema.c_str());
   try {
     if (status != SQLITE_OK) fail();
-    const Statement attach = compile("ATTACH ?1 AS ?2", Origin::Library);
+    sqlite3_busy_timeout(database, kBusyTimeoutMs);
+    // Make a misspelled name in double quotes an error. By default SQLite would read it as a string literal.
+    sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+    // The function fts3_tokenizer returns addresses, and calls those that it is given.
+    sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr);
+    if (!currentSchema.empty())
+      sqlite3_db_config(database, SQLITE_DBCONFIG_MAINDBNAME, m_currentSchema.c_str());
+    const Statement attach = compile("ATTACH ?1 AS ?2");
     if (currentSchema != kInformationSchema) run(attach, {":memory:", kInformationSchema});
     for (const auto& [name, file] : files) {
       path = file.string();
@@ -98,6 +103,9 @@ Connection::Connection(const SchemaFiles& files, const std::string& currentSchem
     throw;
   }
   if (!runInternal(kPrepareConnection)) fail();
+  // No further database can be attached, even if the authorizer permitted it. This also disables VACUUM INTO,
+  // which attaches the file that it writes.
+  sqlite3_limit(database, SQLITE_LIMIT_ATTACHED, 0);
   sqlite3_set_authorizer(
       database,
       [](void* self, int action, const char*, const char*, const char* schema, const char*) {
@@ -124,7 +132,7 @@ void Connection::setStopSignal(const StopSignal* signal) {
 // A pooled connection serves unrelated requests, so a user statement must not leave state in it, such as an
 // open transaction or a temporary table.
 int Connection::authorize(int action, const char* schema) {
-  if (m_origin == Origin::Library) return SQLITE_OK;
+  if (m_isInternal) return SQLITE_OK;
   if (action == SQLITE_READ) {
     if (EqualsIgnoreCase(schema == nullptr ? "" : schema, kInformationSchema))
       m_readsInformationSchema = true;
@@ -136,7 +144,7 @@ int Connection::authorize(int action, const char* schema) {
     case SQLITE_PRAGMA:
     case SQLITE_SAVEPOINT:
     case SQLITE_TRANSACTION:
-      m_refusal = "The embedded databases don't support transactions, ATTACH, DETACH or PRAGMA.";
+      m_refusal = "The embedded databases don't support transactions, ATTACH, DETACH, PRAGMA or VACUUM.";
       return SQLITE_DENY;
   }
   if (schema == nullptr) return SQLITE_OK;
@@ -158,8 +166,9 @@ void Connection::fail() const {
                          std::string(text) + advice};
 }
 
-Statement Connection::compile(const std::string& sql, Origin origin) {
-  m_origin = origin;
+bool Connection::isInTransaction() const { return sqlite3_get_autocommit(m_database.get()) == 0; }
+
+Statement Connection::compile(const std::string& sql) {
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
   // SQLite would ignore everything after a NUL, and so could run a DELETE without its WHERE clause.
@@ -169,8 +178,9 @@ Statement Connection::compile(const std::string& sql, Origin origin) {
   if (statement == nullptr) throw DrillClientError{QRY_FAILURE, "The statement is empty."};
   Statement result(statement);
   // Only white space and comments may follow the statement.
-  if (sqlite3_prepare_v2(m_database.get(), rest, -1, &statement, nullptr) != SQLITE_OK ||
-      statement != nullptr) {
+  const int status = sqlite3_prepare_v2(m_database.get(), rest, -1, &statement, nullptr);
+  if (status == SQLITE_NOMEM) fail();
+  if (status != SQLITE_OK || statement != nullptr) {
     sqlite3_finalize(statement);
     throw DrillClientError{QRY_FAILURE,
                            "Only one statement can run at a time; there is another after the semicolon."};
@@ -181,7 +191,7 @@ Statement Connection::compile(const std::string& sql, Origin origin) {
 Statement Connection::prepare(const std::string& sql, const Parameters& parameters) {
   m_readsInformationSchema = false;
   m_refusal = nullptr;
-  Statement statement = compile(sql, Origin::User);
+  Statement statement = compile(sql);
   // SQLite would treat an unbound parameter as NULL.
   if (sqlite3_bind_parameter_count(statement.get()) > static_cast<int>(parameters.size())) {
     const char* const name = sqlite3_bind_parameter_name(statement.get(), 1);
@@ -189,8 +199,18 @@ Statement Connection::prepare(const std::string& sql, const Parameters& paramete
                                             std::string(name == nullptr ? "?" : name) + "."};
   }
   if (m_readsInformationSchema) updateInformationSchema();
-  bindValues(statement, parameters);
+  bind(statement, parameters);
   return statement;
+}
+
+void Connection::bind(const Statement& statement, const Parameters& parameters) {
+  for (int i = 0; i < static_cast<int>(parameters.size()); ++i) {
+    const std::optional<std::string>& value = parameters[i];
+    const int status = value ? sqlite3_bind_text(statement.get(), i + 1, value->c_str(),
+                                                 static_cast<int>(value->size()), SQLITE_TRANSIENT)
+                             : sqlite3_bind_null(statement.get(), i + 1);
+    if (status != SQLITE_OK) fail();
+  }
 }
 
 bool Connection::step(const Statement& statement) {
@@ -201,7 +221,7 @@ bool Connection::step(const Statement& statement) {
 
 void Connection::run(const Statement& statement, const Parameters& parameters) {
   sqlite3_reset(statement.get());
-  bindValues(statement, parameters);
+  bind(statement, parameters);
   while (step(statement)) {
   }
 }
@@ -219,12 +239,13 @@ void Connection::runInTransaction(const std::vector<std::string>& statements) {
 }
 
 bool Connection::runInternal(const char* script) {
-  m_origin = Origin::Library;
+  const ScopedFlag isInternal(m_isInternal);
   return sqlite3_exec(m_database.get(), script, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
 // Filling the tables is slow for large databases, so it is repeated only after a schema has changed.
 void Connection::updateInformationSchema() {
+  const ScopedFlag isInternal(m_isInternal);
   std::vector<int> versions = readSchemaVersions();
   if (versions != m_schemaVersions) {
     m_schemaVersions.clear();
@@ -239,8 +260,7 @@ void Connection::updateInformationSchema() {
 std::vector<int> Connection::readSchemaVersions() {
   std::vector<int> versions;
   for (const auto& file : m_files) {
-    const Statement version =
-        compile("PRAGMA " + Quote(file.first, '"') + ".schema_version", Origin::Library);
+    const Statement version = compile("PRAGMA " + Quote(file.first, '"') + ".schema_version");
     step(version);
     versions.push_back(sqlite3_column_int(version.get(), 0));
   }
@@ -249,8 +269,7 @@ std::vector<int> Connection::readSchemaVersions() {
 
 void Connection::fillSchemata() {
   const Statement addSchema =
-      compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)",
-              Origin::Library);
+      compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)");
   run(addSchema, {kInformationSchema, "NO"});
   for (const auto& file : m_files) {
     const bool isReadOnly = sqlite3_db_readonly(m_database.get(), file.first.c_str()) != 0;
@@ -259,11 +278,10 @@ void Connection::fillSchemata() {
 }
 
 void Connection::fillFiles() {
-  run(compile("DELETE FROM INFORMATION_SCHEMA.FILES", Origin::Library));
+  run(compile("DELETE FROM INFORMATION_SCHEMA.FILES"));
   const Statement addFile = compile(
       "INSERT INTO INFORMATION_SCHEMA.FILES VALUES(?1, ?2, FALSE, TRUE, ?3, NULL, NULL, NULL, "
-      "datetime(?4, 'unixepoch'), datetime(?5, 'unixepoch'))",
-      Origin::Library);
+      "datetime(?4, 'unixepoch'), datetime(?5, 'unixepoch'))");
   for (const auto& [name, path] : m_files) {
     struct stat file {};
     if (stat(path.c_str(), &file) != 0) continue;
@@ -273,22 +291,19 @@ void Connection::fillFiles() {
 }
 
 void Connection::fillColumns() {
-  const Statement tables =
-      compile("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"", Origin::Library);
+  const Statement tables = compile("SELECT TABLE_SCHEMA, TABLE_NAME FROM INFORMATION_SCHEMA.\"TABLES\"");
   const Statement columns = compile(
       "SELECT name, type, iif(\"notnull\", 'NO', 'YES'), cid + 1, dflt_value FROM pragma_table_xinfo(?2, ?1) "
-      "WHERE hidden <> 1",
-      Origin::Library);
+      "WHERE hidden <> 1");
   const Statement addColumn = compile(
       "INSERT INTO INFORMATION_SCHEMA.COLUMNS "
-      "VALUES('DRILL', ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, NULL)",
-      Origin::Library);
+      "VALUES('DRILL', ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, NULL)");
   while (step(tables)) {
     const Parameters table{GetText(tables, 0), GetText(tables, 1)};
     sqlite3_reset(columns.get());
-    bindValues(columns, table);
-    // Errors are ignored: a view of a dropped table must not keep the other tables from being listed.
-    while (sqlite3_step(columns.get()) == SQLITE_ROW) {
+    bind(columns, table);
+    int status;
+    while ((status = sqlite3_step(columns.get())) == SQLITE_ROW) {
       const DeclaredType type = ParseDeclaredType(GetText(columns, 1).value_or(""));
       const auto ifCategory = [&type](TypeCategory category, std::int32_t number) {
         return type.info != nullptr && type.info->category == category ? std::optional(std::to_string(number))
@@ -304,6 +319,8 @@ void Connection::fillColumns() {
            ifCategory(TypeCategory::Number, type.scale), ifCategory(TypeCategory::Number, 10),
            GetText(columns, 2), GetText(columns, 3), GetText(columns, 4)});
     }
+    // A view of a dropped table, which is an SQLITE_ERROR, must not keep the other tables from being listed.
+    if (status != SQLITE_DONE && status != SQLITE_ERROR) fail();
   }
 }
 
@@ -361,7 +378,7 @@ void ConnectionReturner::operator()(Connection* connection) const noexcept {
   std::unique_ptr<Connection> returned(connection);
   returned->setStopSignal(nullptr);
   const std::lock_guard lock(engine->m_mutex);
-  if (returned->getCurrentSchema() != engine->m_schemas.current) return;
+  if (returned->getCurrentSchema() != engine->m_schemas.current || returned->isInTransaction()) return;
   returned->nextIdle = std::move(engine->m_idle);
   engine->m_idle = std::move(returned);
 }

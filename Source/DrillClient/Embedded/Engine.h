@@ -48,6 +48,9 @@ class Connection {
   bool step(const Statement& statement);
   /// Runs user statements in one transaction, which is rolled back if any of them fails.
   void runInTransaction(const std::vector<std::string>& statements);
+  /// Returns true if a transaction couldn't be rolled back, for lack of memory. The connection is then
+  /// unusable.
+  bool isInTransaction() const;
 
   /// Returns true if the most recently prepared statement reads INFORMATION_SCHEMA.
   bool readsInformationSchema() const { return m_readsInformationSchema; }
@@ -55,9 +58,8 @@ class Connection {
   std::unique_ptr<Connection> nextIdle;  ///< the next connection in the Engine's list of idle ones
 
  private:
-  /// The authorizer restricts only the statements that come from the user.
-  enum class Origin { Library, User };
-  Statement compile(const std::string& sql, Origin origin);
+  Statement compile(const std::string& sql);
+  void bind(const Statement& statement, const Parameters& parameters);
   void run(const Statement& statement, const Parameters& parameters = {});
   bool runInternal(const char* script);
   void updateInformationSchema();
@@ -72,7 +74,8 @@ class Connection {
   const std::string m_currentSchema;
   std::unique_ptr<sqlite3, SqliteDeleter> m_database;
   const StopSignal* m_stop = nullptr;
-  Origin m_origin = Origin::Library;
+  /// True while the library runs statements of its own, which the authorizer doesn't restrict.
+  bool m_isInternal = false;
   bool m_readsInformationSchema = false;
   std::vector<int> m_schemaVersions;  // the schema versions that INFORMATION_SCHEMA reflects
   const char* m_refusal = nullptr;    // why the authorizer refused a statement
