@@ -72,6 +72,15 @@ struct FieldMetadata {
   std::int32_t scale = 0;
 };
 
+/// The largest number of columns that a result may have. ODBC counts them in 16 signed bits.
+inline constexpr std::size_t kMaxColumns = INT16_MAX;
+/// Returns the error for a result with more than kMaxColumns columns.
+inline DrillClientError MakeTooManyColumnsError(std::size_t columns) {
+  return {QRY_OUT_OF_BOUNDS, "The result has " + std::to_string(columns) +
+                                 " columns, but the driver can return at most " +
+                                 std::to_string(kMaxColumns) + ". Select fewer columns."};
+}
+
 /// The values of one column in a batch, as arrays that can be read in place. kMinorTypes describes the format
 /// of each type. A vector is immutable, so any thread may read it.
 class ValueVector {

@@ -98,8 +98,14 @@ TEST_F(Protocol, BatchesMayArriveBeforeTheQueryId) {
   ASSERT_EQ(connect(client, {{"queryIdLast", "1"}}), ConnectionStatus::Success) << client.getError();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(RunQuery(client, "SELECT 42"), "42\n");
   // They wait in memory, which must not grow without a limit.
-  const std::string result = RunQuery(client, "SELECT * FROM protocol.flood");
-  EXPECT_NE(result.find("too much data for unknown queries"), std::string::npos) << result.substr(0, 200);
+  EXPECT_THAT(RunQuery(client, "SELECT * FROM protocol.flood"),
+              HasSubstr("too much data for unknown queries"));
+  // Fields that the client doesn't know take memory, too.
+  ASSERT_EQ(connect(client, {{"queryIdLast", "1"}, {"rowsPerBatch", "1"}, {"padding", "1000000"}}),
+            ConnectionStatus::Success)
+      << client.getError();
+  EXPECT_THAT(RunQuery(client, "SELECT 1 FROM cp.`employee.json` LIMIT 100"),
+              HasSubstr("too much data for unknown queries"));
 }
 
 // A corrupted byte may cause a wrong value, an error, or a wait for bytes that never come. The test passes if

@@ -24,7 +24,7 @@ REQUESTS = [Messages.HANDSHAKE, Messages.RUN_QUERY, Messages.CANCEL, Messages.GE
 
 # The options that a client can also set as connection properties, as {name: (type, default)}.
 OPTIONS = {"dataFolder": (str, None), "rowsPerBatch": (int, 4096), "delayMs": (int, 0), "failAfterBatches": (int, -1),
-           "queryIdLast": (int, 0), "fault": (str, ""), "seed": (int, 0)}
+           "queryIdLast": (int, 0), "padding": (int, 0), "fault": (str, ""), "seed": (int, 0)}
 
 
 def to_error(error):
@@ -108,7 +108,7 @@ class Connection:
 
     async def _send(self, mode, coordination_id, rpc_type, body=b"", data=b""):
         """Sends a message, or simulates the fault that the option --fault selects for it."""
-        message = Messages.to_wire(mode, coordination_id, rpc_type, body, data)
+        message = Messages.to_wire(mode, coordination_id, rpc_type, body, data, self._options.padding)
         self._sent += 1
         kind, _, number = self._options.fault.partition("@")
         if kind and self._sent == int(number):

@@ -26,6 +26,7 @@ applies to that connection only.
   --delayMs N              wait N milliseconds before every response and every batch, except while a client connects
   --failAfterBatches N     disconnect after N batches of a query
   --queryIdLast 1          send the response with the query id only after the query has ended
+  --padding N              add an unknown field of N bytes to every message
   --fault KIND@N           simulate a fault at the Nth message that the server sends on a connection:
                              silence   send nothing from this message on; with N = 0, not even the TLS handshake
                              close     disconnect instead of sending the message
@@ -53,6 +54,8 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.changing        one column whose type changes from batch to batch, and one whose type is constant
   protocol.nested          maps, lists and other types that clients skip; a client without support_complex_types gets
                            JSON strings instead
+  protocol.wide            32768 columns
+  protocol.renamed         20000 columns, which have other names in each result
   protocol.old_decimals    a decimal in the format of servers before 1.14
   protocol.nothing         no batches, not even one that describes the columns
   protocol.stuck           never responds, not even to a prepare request

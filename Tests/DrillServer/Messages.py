@@ -119,13 +119,16 @@ def to_varint(number):
     return bytes(result)
 
 
-def to_wire(mode, coordination_id, rpc_type, body=b"", data=b""):
-    """Returns a message with its length prefix. `body` is a protobuf message or its serialized bytes."""
+def to_wire(mode, coordination_id, rpc_type, body=b"", data=b"", padding=0):
+    """Returns a message with its length prefix. `body` is a protobuf message or its serialized bytes. `padding` is the
+    size of an additional field that clients don't know."""
     envelope = Envelope(header=Header(mode=mode, coordination_id=coordination_id, rpc_type=rpc_type),
                         body=body if isinstance(body, bytes) else body.SerializeToString())
     if data:
         envelope.data = data
     message = envelope.SerializeToString()
+    if padding:
+        message += b"\x7a" + to_varint(padding) + bytes(padding)
     return to_varint(len(message)) + message
 
 

@@ -46,7 +46,7 @@ _LIMITS = {
 
 
 _TABLES = {}
-COUNTERS = {"flood_batches": 0, "refused_logins": 0}
+COUNTERS = {"flood_batches": 0, "refused_logins": 0, "renamed_results": 0}
 
 
 def table(function):
@@ -129,6 +129,17 @@ def nested(client):
     if client.handshake.support_complex_types:
         columns += [Column("repeated", v.INT, [[1, 2, 3], []], REPEATED), Column("last", v.INT, [4, 5])]
     yield columns
+
+
+@table
+def wide(client):
+    yield [Column(f"c{i}", v.INT, [1]) for i in range(32_768)]
+
+
+@table
+def renamed(client):
+    COUNTERS["renamed_results"] += 1
+    yield [Column(f"c{i}_{COUNTERS['renamed_results']}", v.INT, [1]) for i in range(20_000)]
 
 
 @table

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sql.h>
 #include <sqlext.h>
+#include <sys/resource.h>
 
 #include "DSI/Client/DSISimpleResultSet.h"
 #include "DrillClient/VectorBuilder.h"
@@ -113,6 +114,31 @@ TEST(BatchReader, WarnsWhenFieldsDifferFromTheColumns) {
   }
 }
 
+// A batch of a few kilobytes can claim thousands of columns with 65,536 rows each.
+TEST(BatchReader, ColumnsWithoutValuesTakeNoMemoryPerRow) {
+  constexpr std::size_t kColumns = 3000, kRows = 65'536;
+  const auto makeBatch = [&](MinorType type) {
+    std::vector<FieldMetadata> fields;
+    for (std::size_t i = 0; i < kColumns; ++i) fields.push_back({"c" + std::to_string(i), type});
+    Drill::VectorBuilder nulls(type, kRows);
+    for (std::size_t i = 0; i < kRows; ++i) nulls.appendNull();
+    return Drill::RecordBatch(std::make_shared<const std::vector<FieldMetadata>>(std::move(fields)),
+                              std::vector(kColumns, nulls.take()));
+  };
+  const auto getPeak = [] {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;  // in kilobytes
+  };
+  Session session;
+  BatchReader reader(session.GetStatement(), LongValues::Truncate);
+  reader.SetColumns(DescribeColumns(makeBatch(MinorType::INT), session.GetStatement().GetSettings()));
+  const auto before = getPeak();
+  reader.SetBatch(makeBatch(MinorType::BIGINT));
+  reader.SetBatch(Drill::RecordBatch(kRows));
+  EXPECT_LT(getPeak() - before, 100'000);
+}
+
 TEST(BatchReader, ConvertsAChangedTypeOnlyWithoutLoss) {
   using enum MinorType;
   constexpr std::int64_t kDay = 86'400'000, kFirstInexact = (std::int64_t{1} << 53) + 1;
@@ -173,16 +199,16 @@ TEST(BatchReader, ConvertsAChangedTypeOnlyWithoutLoss) {
 }
 
 TEST(BatchReader, TruncatesValuesAtTheColumnLength) {
-  const auto batch = MakeBatch({{"a", MinorType::VARCHAR, {"Grüße, 世界 🌍", "Grüß", "ẞẞẞẞ", ""}},
+  const auto batch = MakeBatch({{"a", MinorType::VARCHAR, {"Grüß", "ẞẞẞẞ", "Grüße, 世界 🌍", ""}},
                                 {"b", MinorType::VARBINARY, {"abcde", "abcd", "a", ""}}});
   constexpr char kWarning[] =
       "01004 [Kovra][Drill] (40027) The value was truncated to the column's maximum length of 4. Increase "
       "StringColumnLength in AdvancedProperties to read all of it.\n";
   Session truncating("AdvancedProperties=StringColumnLength=4");
   EXPECT_EQ(Read(truncating, batch),
-            std::string("Grüß|61626364\nGrüß|61626364\nẞẞẞẞ|61\n|\n") + kWarning + kWarning);
+            std::string("Grüß|61626364\nẞẞẞẞ|61626364\nGrüß|61\n|\n") + kWarning + kWarning);
   Session legacy("AdvancedProperties=StringColumnLength=4;UseLegacyBinaryAndCharacterRetrievalBehavior=1");
-  EXPECT_EQ(Read(legacy, batch), "Grüße, 世界 🌍|6162636465\nGrüß|61626364\nẞẞẞẞ|61\n|\n");
+  EXPECT_EQ(Read(legacy, batch), "Grüß|6162636465\nẞẞẞẞ|61626364\nGrüße, 世界 🌍|61\n|\n");
 }
 
 TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {

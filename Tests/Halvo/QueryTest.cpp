@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "Halvo/DataEngine/Metadata/CatalogQuery.h"
 #include "Session.h"
 
 namespace Kovra::Halvo {
@@ -26,6 +27,18 @@ TEST(Query, ReadsEveryType) {
   Session session("AdvancedProperties=TimestampTZDisplayTimezone=utc");
   for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
     EXPECT_EQ(session.Run(u"SELECT * FROM sample.types WHERE id <> 3", purpose), kRows);
+}
+
+// The catalog functions read numbers of any integer type.
+TEST(Query, GivesCatalogFunctionsIntegersOfEverySize) {
+  Session session;
+  CatalogQuery rows(session.GetStatement(),
+                    u"SELECT a_tinyint, a_smallint, an_integer, a_bigint FROM sample.types WHERE id = 2", {});
+  ASSERT_TRUE(rows.Move());
+  EXPECT_EQ(rows.GetNumber(0), -128);
+  EXPECT_EQ(rows.GetNumber(1), -32768);
+  EXPECT_EQ(rows.GetNumber(2), INT32_MIN);
+  EXPECT_EQ(rows.GetNumber(3), std::nullopt);
 }
 
 // Drill returns a result set for every statement, and ExecuteBatch doesn't allow result sets.

@@ -1,5 +1,6 @@
 #include "DrillClient/Server/Batches.h"
 
+#include <array>
 #include <cstring>
 
 #include "DrillClient/Server/Fields.h"
@@ -14,10 +15,21 @@ namespace {
 // take one bit per row or no bytes at all.
 constexpr std::int32_t kMaxRows = 65536;
 
-// The server's description of a column, or of one of the child vectors that make up a column.
+// The descriptions of the child vectors that make up a column. Only the first two are stored, because the
+// columns that have more are of unsupported types.
+struct Children {
+  std::array<std::string_view, 2> descriptions;
+  std::size_t count = 0;
+};
+void ReadMessage(std::string_view bytes, Children& children) {
+  if (children.count < children.descriptions.size()) children.descriptions[children.count] = bytes;
+  ++children.count;
+}
+
+// The server's description of a column, or of one of its child vectors.
 struct FieldDefinition {
   FieldMetadata metadata;
-  std::vector<std::string_view> children;
+  Children children;
   std::int32_t valueCount = 0, bufferLength = 0;
 };
 
@@ -73,6 +85,7 @@ class BatchParser {
     std::string_view batch;
     std::int32_t rows = 0;
     ReadFields(message.body, Field{Protocol::QueryData::kRecordBatchDef, batch});
+    CheckColumnCount(batch, Protocol::RecordBatchDef::kField);
     ReadFields(batch, Field{Protocol::RecordBatchDef::kRecordCount, rows},
                Field{Protocol::RecordBatchDef::kField, m_fields});
     if (rows < 0 || rows > kMaxRows) throw DamagedMessage();
@@ -143,9 +156,9 @@ ValueVector BatchParser::readColumn(const FieldDefinition& field, std::span<char
   const std::uint8_t* nulls = nullptr;
   FieldDefinition values = field;
   if (field.metadata.dataMode == DataMode::Optional) {
-    if (field.children.size() < 2) throw DamagedMessage();
-    nulls = readNulls(TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength));
-    values = ReadDefinition(field.children[1]);
+    if (field.children.count < 2) throw DamagedMessage();
+    nulls = readNulls(TakeFront(bytes, ReadDefinition(field.children.descriptions[0]).bufferLength));
+    values = ReadDefinition(field.children.descriptions[1]);
   } else {
     nulls = getFilled<std::uint8_t>(m_zeros, 0, m_rows);
   }
@@ -182,8 +195,9 @@ const std::uint8_t* BatchParser::readNulls(std::span<char> isValue) {
 
 ValueVector::Arrays BatchParser::readVariableWidth(const FieldDefinition& field, std::span<char> bytes) {
   if (m_rows == 0) return {bytes.data(), getFilled<std::uint32_t>(m_zeros, 0, 1), nullptr};
-  if (field.children.empty()) throw DamagedMessage();
-  const std::span<char> offsetBytes = TakeFront(bytes, ReadDefinition(field.children[0]).bufferLength);
+  if (field.children.count == 0) throw DamagedMessage();
+  const std::span<char> offsetBytes =
+      TakeFront(bytes, ReadDefinition(field.children.descriptions[0]).bufferLength);
   if (offsetBytes.size() / sizeof(std::uint32_t) < m_rows + 1) throw DamagedMessage();
 
   // The offsets are copied because they may be unaligned in the message.

@@ -24,9 +24,7 @@ constexpr std::size_t kMaxEarlySize = 64 << 20;
 
 bool IsData(const Message& message) { return message.type == RpcType::QueryData; }
 
-std::size_t GetSize(const Message& message) {
-  return sizeof(message) + message.body.size() + message.data.size();
-}
+std::size_t GetSize(const Message& message) { return sizeof(message) + message.size; }
 
 bool IsEnd(const QueryUpdate& update) {
   return update.state >= QueryState::Completed && update.state <= QueryState::Failed;

@@ -76,6 +76,7 @@ std::optional<Message> MessageAssembler::next() {
   m_longestMessage = std::max(m_longestMessage, m_length);
   Message message;
   message.memory = std::move(m_memory);
+  message.size = m_length;
   std::string_view header, data;
   ReadFields({message.memory.get(), m_length}, Field{Protocol::Envelope::kHeader, header},
              Field{Protocol::Envelope::kBody, message.body}, Field{Protocol::Envelope::kRawData, data});
@@ -107,19 +108,22 @@ std::string Encode(const QueryId& id) {
   return bytes;
 }
 
-void ReadMessage(std::string_view bytes, ServerError& error) {
-  std::string_view exception;
-  ReadFields(bytes, Field{Protocol::Error::kMessage, error.message},
-             Field{Protocol::Error::kException, exception});
-  ReadFields(exception, Field{Protocol::Exception::kMessage, error.exception});
+void CheckColumnCount(std::string_view message, std::uint32_t field) {
+  std::size_t columns = 0;
+  for (protozero::pbf_reader reader(message.data(), message.size()); reader.next(); reader.skip())
+    columns += reader.tag() == field;
+  if (columns > kMaxColumns) throw MakeTooManyColumnsError(columns);
 }
 
-std::string ToString(const std::vector<ServerError>& errors) {
-  for (const ServerError& error : errors) {
-    if (!error.message.empty()) return error.message;
-    if (!error.exception.empty()) return error.exception;
-  }
-  return "The server gave no reason.";
+void ReadMessage(std::string_view bytes, ServerErrors& errors) {
+  std::string_view message, exception, exceptionMessage;
+  ReadFields(bytes, Field{Protocol::Error::kMessage, message}, Field{Protocol::Error::kException, exception});
+  ReadFields(exception, Field{Protocol::Exception::kMessage, exceptionMessage});
+  if (errors.reason.empty()) errors.reason = message.empty() ? exceptionMessage : message;
+}
+
+std::string ToString(const ServerErrors& errors) {
+  return errors.reason.empty() ? "The server gave no reason." : errors.reason;
 }
 
 QueryUpdate ReadQueryUpdate(const Message& message) {
@@ -135,8 +139,8 @@ QueryUpdate ReadQueryUpdate(const Message& message) {
 }
 
 std::string ReadFailure(const Message& response) {
-  std::vector<ServerError> errors(1);
-  ReadMessage(response.body, errors[0]);
+  ServerErrors errors;
+  ReadMessage(response.body, errors);
   return ToString(errors);
 }
 

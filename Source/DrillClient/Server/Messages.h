@@ -44,6 +44,7 @@ struct Message {
   std::string_view body;
   std::span<char> data;  ///< the raw data of a QueryData message
   std::shared_ptr<char[]> memory;
+  std::size_t size = 0;  ///< the size of `memory` in bytes
 };
 
 /// Returns a complete message, including its length prefix.
@@ -92,14 +93,19 @@ struct QueryId {
 void ReadMessage(std::string_view bytes, QueryId& id);
 std::string Encode(const QueryId& id);
 
-/// An error that the server reported.
-struct ServerError {
-  std::string message;
-  std::string exception;  ///< the message of the server's Java exception
+/// Throws a DrillClientError if `message` describes more than kMaxColumns columns. Each column is a field
+/// with the given number. Call this function before reading the columns, because a description of two bytes
+/// takes hundreds of bytes of memory.
+void CheckColumnCount(std::string_view message, std::uint32_t field);
+
+/// The errors that the server reported for a request.
+struct ServerErrors {
+  std::string reason;  ///< the first message in the errors; empty if they have none
 };
-void ReadMessage(std::string_view bytes, ServerError& error);
-/// Returns the first message in the errors, or a fixed sentence if they have none.
-std::string ToString(const std::vector<ServerError>& errors);
+/// Reads one error. Call this function for each error, in their order.
+void ReadMessage(std::string_view bytes, ServerErrors& errors);
+/// Returns the reason, or a fixed sentence if there is none.
+std::string ToString(const ServerErrors& errors);
 /// Returns the error message in a response whose mode is Failure.
 std::string ReadFailure(const Message& response);
 
@@ -110,7 +116,7 @@ enum class QueryState : std::int32_t { Completed = 2, Canceled = 3, Failed = 4 }
 struct QueryUpdate {
   QueryId id;
   QueryState state{};
-  std::vector<ServerError> errors;
+  ServerErrors errors;
 };
 QueryUpdate ReadQueryUpdate(const Message& message);
 

@@ -110,6 +110,8 @@ void ReadMessage(std::string_view bytes, PreparedColumn& column) {
 
 void ReadMessage(std::string_view bytes, PreparedStatement& statement) {
   using enum Protocol::PreparedStatement::Number;
+  CheckColumnCount(bytes, kColumn);
+  statement.columns.clear();  // A response may repeat the statement.
   ReadFields(bytes, Field{kColumn, statement.columns}, Field{kHandle, statement.serverHandle});
 }
 
@@ -122,7 +124,7 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
   using Protocol::ResponseStatus;
   ResponseStatus status{};
   Payload payload;
-  std::vector<ServerError> errors;
+  ServerErrors errors;
   const Message message = channel.sendAndWait(type, body, stop);
   try {
     ReadFields(message.body, Field{Protocol::Response::kStatus, status},

@@ -4,6 +4,7 @@
 #include <sqlext.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "DrillClient/VectorBuilder.h"
 #include "Halvo/Core/HVException.h"
@@ -133,13 +134,18 @@ void BatchReader::MapField(std::uint16_t column, const Drill::FieldMetadata& fie
 // Returns a reader for the batch's own vector, or for a copy if values must be converted or truncated.
 ColumnReader BatchReader::CreateReader(const Drill::RecordBatch& batch, std::uint16_t column) {
   const Source& source = m_sources[column];
-  if (batch.getNumFields() == 0) return {m_copies.emplace_back(MakeNulls(batch.getNumRecords())), ReadNull};
+  if (batch.getNumFields() == 0) {
+    if (m_copies.empty()) m_copies.push_back(MakeNulls(batch.getNumRecords()));  // shared by all columns
+    return {m_copies[0], ReadNull};
+  }
   if (!source.field || source.read == ReadNull) return {batch.getVector(0), ReadNull};
   CheckField(batch, *source.field);
   const Support::SqlTypeMetadata& type = m_columns->GetColumn(column).GetMetadata();
   const Drill::ValueVector* vector = &batch.getVector(*source.field);
   ColumnReader::Function* read = source.read;
   if (source.otherType) {
+    // Don't convert a column that the batch lacks: thousands of them may have 65,536 rows each.
+    if (std::memchr(vector->getNulls(), 0, vector->size()) == nullptr) return {*vector, ReadNull};
     ConvertedColumn converted = ConvertColumn({*vector, read}, vector->size(), *source.otherType, type);
     if (converted.hasLostValues) WarnOfChangedColumn(column, m_fields[*source.field]);
     vector = &m_copies.emplace_back(std::move(converted.vector));

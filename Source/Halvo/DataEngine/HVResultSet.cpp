@@ -69,6 +69,12 @@ void HVResultSet::ReadColumns() {
   while (GetNextRecordBatch()) {
     const bool hasFields = m_batch->getNumFields() > 0, hasRows = m_batch->getNumRecords() > 0;
     if (hasFields) columns = DescribeColumns(*m_batch, m_statement.GetSettings(), *known);
+    // The batch may have other columns than the prepared statement, which are added to those.
+    if (columns->GetColumnCount() > Drill::kMaxColumns) {
+      const Drill::DrillClientError error = Drill::MakeTooManyColumnsError(columns->GetColumnCount());
+      CloseCursor();
+      ThrowQueryError(error.status, error.msg, m_sql, m_statement);
+    }
     if (hasRows) readAhead.push_back(std::move(m_batch));
     if (hasFields && hasRows) break;
   }

@@ -159,6 +159,23 @@ TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   }
 }
 
+TEST(Server, RefusesMoreColumnsThanOdbcCanCount) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port));
+  const std::string wide = "SELECT * FROM protocol.wide", renamed = "SELECT * FROM protocol.renamed";
+  const auto isRefused = testing::HasSubstr("columns, but the driver can return at most 32767.");
+  EXPECT_EQ(application.Execute(wide), SQL_ERROR);
+  EXPECT_THAT(application.GetError(), testing::AllOf(isRefused, testing::HasSubstr("32768")));
+  EXPECT_EQ(SQLPrepare(application.statement, ToSql(wide), SQL_NTS), SQL_ERROR);
+  EXPECT_THAT(application.GetError(), isRefused);
+  // The result has the columns of the prepared statement and, in addition, those of the first batch.
+  ASSERT_EQ(SQLPrepare(application.statement, ToSql(renamed), SQL_NTS), SQL_SUCCESS)
+      << application.GetError();
+  EXPECT_EQ(SQLExecute(application.statement), SQL_ERROR);
+  EXPECT_THAT(application.GetError(), testing::AllOf(isRefused, testing::HasSubstr("40000")));
+  EXPECT_EQ(application.QueryValue("SELECT 1"), "1");
+}
+
 // Waits until the server stops sending batches of protocol.flood. Returns how many of the 200 it has sent.
 int CountFloodBatches(Application& observer) {
   int sent = 0;

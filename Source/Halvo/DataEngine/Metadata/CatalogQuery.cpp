@@ -1,5 +1,6 @@
 #include "Halvo/DataEngine/Metadata/CatalogQuery.h"
 
+#include <cstring>
 #include <utility>
 
 namespace Kovra::Halvo {
@@ -30,9 +31,16 @@ std::optional<std::string> CatalogQuery::GetText(std::uint16_t column) {
 std::optional<std::int32_t> CatalogQuery::GetNumber(std::uint16_t column) {
   const Support::SqlData& value = Read(column);
   if (value.IsNull() || !value.GetMetadata().IsIntegerType()) return std::nullopt;
-  if (value.GetLength() != sizeof(std::int64_t)) return value.GetValue<std::int32_t>();
-  const auto number = value.GetValue<std::int64_t>();
-  return std::in_range<std::int32_t>(number) ? std::optional<std::int32_t>(number) : std::nullopt;
+  const auto toInt32 = [](auto number) {
+    return std::in_range<std::int32_t>(number) ? std::optional<std::int32_t>(number) : std::nullopt;
+  };
+  // The value has one, two, four or eight bytes. Shifting it to the left and back extends its sign.
+  std::uint64_t bits = 0;
+  std::memcpy(&bits, value.GetBuffer(), value.GetLength());
+  const std::size_t unusedBits = 8 * (sizeof(bits) - value.GetLength());
+  return value.GetMetadata().IsUnsigned()
+             ? toInt32(bits)
+             : toInt32(static_cast<std::int64_t>(bits << unusedBits) >> unusedBits);
 }
 
 }  // namespace Kovra::Halvo
