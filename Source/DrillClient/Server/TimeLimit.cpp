@@ -12,6 +12,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+// The largest number of concurrent attempts in a race.
+constexpr std::size_t kMaxAttempts = 60;
+
 // Returns the delay between two attempts. It is chosen so that the last attempt starts with half of the time
 // left.
 Clock::duration GetHeadStart(std::size_t count, Deadline deadline) {
@@ -58,46 +61,63 @@ void RunWithin(const TimeLimit& limit, const std::string& timeoutText, std::func
 RaceResult Race(std::size_t count, Deadline deadline,
                 const std::function<void(std::size_t, const TimeLimit&)>& attempt) {
   const TimeLimit limit{deadline, {}};
-  std::mutex mutex;  // guards `result` and `exceptions`
-  std::condition_variable finished;
+  const Clock::duration headStart = GetHeadStart(count, deadline);
+  std::mutex mutex;  // guards the variables below
+  std::condition_variable changed;
+  std::size_t nextPeer = 0;
+  Clock::time_point nextStart = Clock::now();
   RaceResult result;
   std::vector<std::exception_ptr> exceptions;
   exceptions.reserve(count);
-  const auto run = [&](std::size_t peer) noexcept {
-    std::exception_ptr exception;
-    bool isFirst = false;
-    try {
-      attempt(peer, limit);
-      // Only the first success counts, because its stop request may shut down the other attempts' sockets.
-      isFirst = limit.stop.request_stop();
-    } catch (...) {
-      exception = std::current_exception();
+
+  // Returns the next peer to try, if there is one and there is time. The caller must hold the mutex.
+  const auto takePeer = [&]() -> std::optional<std::size_t> {
+    if (nextPeer == count || (nextPeer > 0 && limit.isOver())) return std::nullopt;
+    // The starts follow a schedule, so that the delays of a busy machine don't add up.
+    nextStart = std::min(nextStart, Clock::now()) + headStart;
+    return nextPeer++;
+  };
+  // Tries a peer and, as long as the attempts fail, further ones.
+  const auto run = [&](std::optional<std::size_t> peer) noexcept {
+    while (peer) {
+      // In a long list, a silent peer must make room for the later ones.
+      const bool isFollowed = *peer + kMaxAttempts < count;
+      const Deadline end =
+          isFollowed ? std::min<Deadline>(deadline, Clock::now() + kMaxAttempts * headStart) : deadline;
+      std::exception_ptr exception;
+      bool isFirst = false;
+      try {
+        attempt(*peer, {end, limit.stop});
+        // Only the first success counts, because its stop request may shut down the other attempts' sockets.
+        isFirst = limit.stop.request_stop();
+      } catch (...) {
+        exception = std::current_exception();
+      }
+      const std::lock_guard lock(mutex);
+      if (exception) exceptions.push_back(std::move(exception));
+      if (isFirst) result.winner = peer;
+      peer = takePeer();
+      changed.notify_one();
     }
-    const std::lock_guard lock(mutex);
-    if (exception) exceptions.push_back(std::move(exception));
-    if (isFirst) result.winner = peer;
-    finished.notify_one();
   };
 
-  const Clock::duration headStart = GetHeadStart(count, deadline);
-  // The starts follow a schedule, so that the delays of a busy machine don't add up.
-  Clock::time_point nextStart = Clock::now();
   std::vector<std::thread> threads;
-  threads.reserve(count);
+  threads.reserve(kMaxAttempts);
+  std::unique_lock lock(mutex);
+  std::optional<std::size_t> peer = takePeer();
   // The calling thread tries the last peer itself, so a single peer needs no extra thread.
-  std::size_t peer = 0;
-  for (; peer + 1 < count && !limit.isOver(); ++peer) {
-    std::unique_lock lock(mutex);
-    const std::size_t failed = exceptions.size();
-    nextStart = std::min(nextStart, Clock::now()) + headStart;
+  while (peer && nextPeer < count && threads.size() + 1 < kMaxAttempts) {
     try {
       threads.push_back(StartThread([&run, peer] { run(peer); }));
     } catch (const std::exception&) {
       break;  // There are too many threads, or there is no memory for another.
     }
-    finished.wait_until(lock, nextStart, [&] { return result.winner || exceptions.size() > failed; });
+    while (nextPeer < count && !limit.isOver() && Clock::now() < nextStart)
+      changed.wait_until(lock, nextStart);
+    peer = takePeer();
   }
-  if (threads.empty() || !limit.isOver()) run(peer);
+  lock.unlock();
+  run(peer);
   for (std::thread& thread : threads) thread.join();
   if (result.winner) return result;
   for (const std::exception_ptr& exception : exceptions) {

@@ -36,9 +36,10 @@ struct RaceResult {
 
 /// Calls `attempt` for the peers 0 to count - 1 until one call returns without an exception. Each attempt
 /// gets a short head start before the next one starts concurrently. A slow peer can thus use all the time
-/// until the deadline, and a silent peer doesn't block the others. An attempt can end the race by requesting
-/// a stop. `count` must be at least 1. All attempts have ended when this function returns. If none succeeded
-/// and one threw anything but a ConnectionFailure, this function rethrows that exception.
+/// until the deadline, and a silent peer doesn't block the others. At most 60 attempts run at once. If there
+/// are more peers, an attempt ends early to make room for the later ones. An attempt can end the race by
+/// requesting a stop. `count` must be at least 1. All attempts have ended when this function returns. If none
+/// succeeded and one threw anything but a ConnectionFailure, this function rethrows that exception.
 RaceResult Race(std::size_t count, Deadline deadline,
                 const std::function<void(std::size_t peer, const TimeLimit&)>& attempt);
 
