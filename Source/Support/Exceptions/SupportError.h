@@ -6,8 +6,8 @@
 
 namespace Kovra::Support {
 
-// The errors of the support library. Each row gives the SupportErrorId enumerator, the SQLSTATE and the
-// message key. The messages are in ODBCMessages.xml.
+// The errors that the support library or a data source may throw. Each row gives the SupportErrorId
+// enumerator, the SQLSTATE and the message key. The messages are in ODBCMessages.xml.
 #define KOVRA_SUPPORT_ERRORS(ROW)                                                                        \
   ROW(QK_ERR_STR_RIGHT_TRUNC, DIAG_01004, "StrRightTrunc")                                               \
   ROW(QK_ERR_FRACTIONAL_TRUNC, DIAG_01S07, "FractionalTrunc")                                            \

@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "Support/Exceptions/SupportError.h"
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::Support {
@@ -11,27 +12,26 @@ namespace {
 // The SQLSTATE and message of one ResultKind.
 struct Condition {
   ResultKind kind;
-  DiagState state;
-  const char* messageKey;
+  SupportError error;
   std::int32_t componentId = COMPONENT_SUPPORT;
 };
 
 constexpr Condition kConditions[] = {
-    {CONV_NONE, DIAG_GENERAL_ERROR, ""},
-    {CONV_FRACTIONAL_TRUNCATION, DIAG_01S07, "FractionalTrunc"},
-    {CONV_STRING_RIGHT_TRUNCATION, DIAG_01004, "StrRightTrunc"},
-    {CONV_STRING_RIGHT_TRUNCATION_ERROR, DIAG_22001, "StrRightTruncErr"},
-    {CONV_NUMERIC_OUT_OF_RANGE, DIAG_22003, "NumericValOutOfRange"},
-    {CONV_INTERVAL_FIELD_OVERFLOW, DIAG_22015, "IntervalFieldOverflow"},
-    {CONV_INVALID_LEADING_PRECISION, DIAG_22015, "InvalidLeadingPrecision"},
-    {CONV_INVALID_FRACTIONAL_PRECISION, DIAG_22015, "InvalidFractionalPrecision"},
-    {CONV_DATETIME_FIELD_OVERFLOW, DIAG_22008, "DatetimeFieldOverflow"},
-    {CONV_INVALID_CHAR_VALUE_FOR_CAST, DIAG_22018, "InvalidCharValForCast"},
-    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, DIAG_07006, "InvalidMultiFieldIntervalConversion"},
-    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK, DIAG_07006, "InvalidMultiFieldIntervalConversion",
+    {CONV_NONE, {DIAG_GENERAL_ERROR, ""}},
+    {CONV_FRACTIONAL_TRUNCATION, QK_ERR_FRACTIONAL_TRUNC},
+    {CONV_STRING_RIGHT_TRUNCATION, QK_ERR_STR_RIGHT_TRUNC},
+    {CONV_STRING_RIGHT_TRUNCATION_ERROR, QK_ERR_STR_RIGHT_TRUNC_ERR},
+    {CONV_NUMERIC_OUT_OF_RANGE, QK_ERR_NUMERIC_VAL_OUT_OF_RANGE},
+    {CONV_INTERVAL_FIELD_OVERFLOW, QK_ERR_INTERVAL_FIELD_OVERFLOW},
+    {CONV_INVALID_LEADING_PRECISION, {DIAG_22015, "InvalidLeadingPrecision"}},
+    {CONV_INVALID_FRACTIONAL_PRECISION, {DIAG_22015, "InvalidFractionalPrecision"}},
+    {CONV_DATETIME_FIELD_OVERFLOW, QK_ERR_DATETIME_FIELD_OVERFLOW},
+    {CONV_INVALID_CHAR_VALUE_FOR_CAST, QK_ERR_INVALID_CHAR_VAL_FOR_CAST},
+    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION, QK_ERR_INVALID_MULTI_FIELD_INTERVAL_CONVERSION},
+    {CONV_INVALID_MULTI_FIELD_INTERVAL_CONVERSION_BULK, QK_ERR_INVALID_MULTI_FIELD_INTERVAL_CONVERSION,
      COMPONENT_DSI},
-    {CONV_NULL_INDICATOR_NOT_SUPPLIED, DIAG_22002, "NullIndPtrNotSupplied", COMPONENT_ODBC},
-    {CONV_CUSTOM_STATE, DIAG_GENERAL_ERROR, "ConvInvalidData"},
+    {CONV_NULL_INDICATOR_NOT_SUPPLIED, {DIAG_22002, "NullIndPtrNotSupplied"}, COMPONENT_ODBC},
+    {CONV_CUSTOM_STATE, QK_ERR_CONV_INVALID_DATA},
 };
 constexpr std::size_t kConditionCount = std::size(kConditions);
 static_assert(kConditionCount == CONV_CUSTOM_STATE + 1);
@@ -64,7 +64,7 @@ bool ConversionResult::PostToDiagnostics(IWarningListener& diagnostics, std::int
   const Condition& condition = kConditions[m_kind];
   MessageParameters parameters;
   if (m_kind == CONV_NUMERIC_OUT_OF_RANGE) parameters = {NumberOrUnknown(column), NumberOrUnknown(row)};
-  const ErrorException exception(condition.state, condition.componentId, condition.messageKey,
+  const ErrorException exception(condition.error.diagState, condition.componentId, condition.error.messageKey,
                                  std::move(parameters), row, column);
   if (!IsError()) {
     diagnostics.PostWarning(exception);
