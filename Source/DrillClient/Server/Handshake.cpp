@@ -94,6 +94,7 @@ std::string Encode(const SaslMessage& message) {
 struct Login {
   const ServerOptions& options;
   std::string credentialCache;
+  Deadline deadline;
   TlsContext tls = options.usesTls ? MakeTlsContext(options.tls) : nullptr;
   // An attempt holds this mutex while it sends the password and waits for the server's response. A wrong
   // password must reach only one server, because repeated failures can lock the account.
@@ -257,10 +258,13 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
   try {
     HandshakeResponse response = ExchangeHandshake(server, login, PasswordUse::None, limit);
     hasResponded = true;
-    response = LogIn(server, std::move(response), login, limit);
+    // While a server checks the password, its attempt must not make room for that of another server.
+    const TimeLimit loginLimit{options.mechanism == "PLAIN" ? login.deadline : limit.deadline, limit.stop};
+    response = LogIn(server, std::move(response), login, loginLimit);
     const bool supportsServerMeta = std::ranges::count(response.requests, RpcType::GetServerMeta) != 0;
-    const Message meta =
-        supportsServerMeta ? server.transport->sendAndWait(RpcType::GetServerMeta, {}, limit) : Message();
+    const Message meta = supportsServerMeta
+                             ? server.transport->sendAndWait(RpcType::GetServerMeta, {}, loginLimit)
+                             : Message();
     server.conversions = ReadServerMeta(meta, server.info);
     return server;
   } catch (const ConnectionFailure&) {
@@ -309,7 +313,7 @@ ServerConnection ConnectToCluster(const Address& address, Login& login, Deadline
 }  // namespace
 
 ServerConnection Connect(const Address& address, const ServerOptions& options, Deadline deadline) {
-  Login login{options, options.mechanism == "KERBEROS" ? GetThreadCredentialCache() : ""};
+  Login login{options, options.mechanism == "KERBEROS" ? GetThreadCredentialCache() : "", deadline};
   if (address.clusterPath.empty()) return ConnectToServer(address.hosts[0], login, {deadline, {}});
   return ConnectToCluster(address, login, deadline);
 }

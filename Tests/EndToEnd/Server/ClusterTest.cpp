@@ -73,12 +73,13 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
         << test.quorum << " " << test.id;
 }
 
-// The servers delay their handshake, so that several connection attempts overlap.
+// The servers delay their handshake, so that several connection attempts overlap. The client tries only 60 of
+// them at once.
 TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
   const ServerDouble current({"--user", "ada:secret", "--handshake-delay", "0.3"}),
       old({"--user", "ada:secret", "--handshake-delay", "0.3", "--version", "1.9.0"});
   const ZooKeeperServer zooKeeper(Repeat(20, "/drill/" + current.port + "=" + Online(current),
-                                         Repeat(20, "/drill/" + old.port + "=" + Online(old))));
+                                         Repeat(130, "/drill/" + old.port + "=" + Online(old))));
   for (const ServerDouble* server : {&current, &old}) {
     EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(server->port, "PWD=wrong;" + kPlainLogin)),
                 testing::StartsWith("28000"));
