@@ -123,8 +123,8 @@ TEST_F(Embedded, AcceptsDrillsSqlDialect) {
        "Error 1: The column \"price\" has the type DECIMAL and can't hold \"cheap\". "
        "Use CAST(... AS VARCHAR) to read it."},
       {"BEGIN", refusal},
-      // Reading INFORMATION_SCHEMA makes the library run statements of its own, which the user's must not
-      // resemble.
+      // For a query on INFORMATION_SCHEMA, the library runs statements of its own. The query must not get
+      // their permissions.
       {"VACUUM shop INTO (SELECT '" + (folder / "copy.db").string() + "' FROM INFORMATION_SCHEMA.CATALOGS)",
        refusal},
       {"SELECT file FROM INFORMATION_SCHEMA.CATALOGS, pragma_database_list", refusal},

@@ -48,8 +48,7 @@ class Connection {
   bool step(const Statement& statement);
   /// Runs user statements in one transaction, which is rolled back if any of them fails.
   void runInTransaction(const std::vector<std::string>& statements);
-  /// Returns true if a transaction couldn't be rolled back, for lack of memory. The connection is then
-  /// unusable.
+  /// Returns true if there was no memory to roll back a transaction. The connection is then unusable.
   bool isInTransaction() const;
 
   /// Returns true if the most recently prepared statement reads INFORMATION_SCHEMA.

@@ -258,7 +258,8 @@ ServerConnection ConnectToServer(const Endpoint& endpoint, Login& login, const T
   try {
     HandshakeResponse response = ExchangeHandshake(server, login, PasswordUse::None, limit);
     hasResponded = true;
-    // While a server checks the password, its attempt must not make room for that of another server.
+    // A server that checks the password gets all the time that is left. If its attempt ended early, to make
+    // room for others, a wrong password would reach several servers.
     const TimeLimit loginLimit{options.mechanism == "PLAIN" ? login.deadline : limit.deadline, limit.stop};
     response = LogIn(server, std::move(response), login, loginLimit);
     const bool supportsServerMeta = std::ranges::count(response.requests, RpcType::GetServerMeta) != 0;
