@@ -178,6 +178,9 @@ struct DateTimeHolder : DateHolder, TimeHolder {
   static constexpr std::int64_t kDay = 86'400'000;
 };
 
+/// Returns the whole days in a number of months. They have their mean length: 400 years have 146,097 days.
+constexpr std::int64_t MonthsToDays(std::int64_t months) { return months * 146'097 / (400 * 12); }
+
 // ---- Requests ----
 
 class Request;

@@ -6,11 +6,12 @@
 #include <cstdlib>
 #include <span>
 
+#include "DrillClient/DrillClient.h"
+
 namespace Drill {
 namespace {
 
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
-constexpr std::int64_t kDaysPerMonth = 30;  // the value that Drill uses to convert months to days
 
 // Returns the absolute value of a two's complement integer as decimal digits. Returns nullopt if the number
 // has far more than kMaxDecimalDigits digits; the caller checks the exact limit.
@@ -88,13 +89,13 @@ std::string Utf16ToUtf8(std::string_view bytes) {
   const bool isLittleEndian = bytes.starts_with("\xFF\xFE");
   if (isLittleEndian || bytes.starts_with("\xFE\xFF")) bytes.remove_prefix(2);
   const auto unitAt = [&](std::size_t i) -> std::uint32_t {
-    if (i + 1 >= bytes.size()) return 0;
+    if (i + 1 >= bytes.size()) return 0xD800;  // The end of the string counts as an unpaired surrogate.
     const auto first = static_cast<unsigned char>(bytes[i]),
                second = static_cast<unsigned char>(bytes[i + 1]);
     return isLittleEndian ? second << 8 | first : first << 8 | second;
   };
   std::string text;
-  for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {
+  for (std::size_t i = 0; i < bytes.size(); i += 2) {
     const std::uint32_t unit = unitAt(i), next = unitAt(i + 2);
     if ((unit & 0xF800) != 0xD800) {
       AppendUtf8(text, unit);
@@ -122,7 +123,7 @@ std::string IntervalToString(std::int64_t months, std::int64_t days, std::int64_
   std::int64_t rest = days * kMillisecondsPerDay + milliseconds;
   // The string has only one sign, so the months are converted to days if the signs differ.
   if ((months < 0 && rest > 0) || (months > 0 && rest < 0)) {
-    rest += months * kDaysPerMonth * kMillisecondsPerDay;
+    rest += MonthsToDays(months) * kMillisecondsPerDay;
     months = 0;
   }
   const bool isNegative = months < 0 || rest < 0;

@@ -18,7 +18,7 @@ inline constexpr std::size_t kMaxDecimalDigits = 134;
 /// if the result has more than kMaxDecimalDigits digits.
 std::optional<std::string> DecimalToString(std::string_view bytes, std::int32_t scale);
 /// Converts UTF-16 to UTF-8. The input is big-endian unless it starts with a little-endian byte order mark.
-/// An unpaired surrogate becomes U+FFFD.
+/// An unpaired surrogate becomes U+FFFD, and so does a single byte at the end.
 std::string Utf16ToUtf8(std::string_view bytes);
 
 /// Formats an interval as years and months: "1-2".

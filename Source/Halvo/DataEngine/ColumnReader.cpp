@@ -129,13 +129,12 @@ void ReadDayInterval(const ColumnReader& column, std::size_t row, SqlData& targe
 // years and months are converted to days.
 void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& target) {
   using enum IntervalField;
-  static constexpr double kDaysPerMonth = 30.436875;
   Support::TDWInterval<Support::QK_ERR_INVALID_DAYSECOND_INTERVAL_VALUE, Year, Month, Day, Hour, Minute,
                        Second, Fraction>
       general;
   general.Set(column.GetBytes(row), true);
-  const double days =
-      (general.Get<Year>() * 12.0 + general.Get<Month>()) * kDaysPerMonth + general.Get<Day>();
+  const std::int64_t months = std::int64_t{general.Get<Year>()} * 12 + general.Get<Month>();
+  const std::int64_t days = Drill::MonthsToDays(months) + general.Get<Day>();
   if (days >= Support::kPowersOfTen[kMaxDayDigits]) ThrowIntervalOverflow();
   target.GetValue<Support::TDWDaySecondInterval>() = {
       {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},

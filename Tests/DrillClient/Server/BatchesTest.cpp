@@ -72,6 +72,9 @@ TEST(Batches, DecodesEachEncodingToItsDocumentedFormat) {
        VariableWidth(VAR16CHAR, {0, 4, 8, 10, 12},
                      std::string("\0a\0\xFC\xD8\x3C\xDF\x0D\xD8\x3C\xDF\x0D", 12)),
        {"a\xC3\xBC", "\xF0\x9F\x8C\x8D", "\xEF\xBF\xBD", "\xEF\xBF\xBD"}},
+      {2,  // Both strings end inside a code unit, and the second one also inside a pair of surrogates.
+       VariableWidth(VAR16CHAR, {0, 3, 6}, std::string("\0a\0\xD8\x3C\xDF", 6)),
+       {"a\xEF\xBF\xBD", "\xEF\xBF\xBD\xEF\xBF\xBD"}},
       {3,  // Only a leading U+FEFF is a byte order mark; a second one is a character.
        VariableWidth(VAR16CHAR, {0, 4, 8, 12}, std::string("\xFE\xFF\0a\xFF\xFEz\0\xFE\xFF\xFE\xFF", 12)),
        {"a", "z", "\xEF\xBB\xBF"}},
@@ -86,6 +89,9 @@ TEST(Batches, DecodesEachEncodingToItsDocumentedFormat) {
       {2,
        {INTERVAL, DataMode::Required, Bytes({14, 3, 37'230'500, 0, 1, -40, 0, 0})},
        {"1-2-3 10:20:30.500", "-0-0-10 00:00:00.000"}},
+      {2,  // a year without an hour, and its opposite
+       {INTERVAL, DataMode::Required, Bytes({12, 0, -3'600'000, 0, -12, 0, 3'600'000, 0})},
+       {"0-0-364 23:00:00.000", "-0-0-364 23:00:00.000"}},
       {0, {VARCHAR, DataMode::Required, ""}, {}},
       {2, {VARCHAR, DataMode::Optional, ""}, {"NULL", "NULL"}},  // absent from this batch
       {2, {BIGINT, DataMode::Required, ""}, {"NULL", "NULL"}},
