@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Splits SQL statements into tokens like Drill's parser. A statement is a string of char or char16_t.
 namespace Kovra::Sql {
@@ -86,6 +87,18 @@ Token<Char> ReadToken(std::basic_string_view<Char> sql, std::string_view identif
     return token(TokenKind::Number, sizeWhile([](Char c) { return IsWordCharacter(c) || c == '.'; }));
   if (IsWordCharacter(first)) return token(TokenKind::Word, sizeWhile(IsWordCharacter<Char>));
   return token(TokenKind::Symbol, 1);
+}
+
+// Returns the tokens of a statement, except white space and comments. See ReadToken for `identifierQuote`.
+template <class Char>
+std::vector<Token<Char>> Tokenize(std::basic_string_view<Char> sql, std::string_view identifierQuote) {
+  std::vector<Token<Char>> tokens;
+  while (!sql.empty()) {
+    const auto token = ReadToken(sql, identifierQuote);
+    if (!token.IsBlank()) tokens.push_back(token);
+    sql.remove_prefix(token.text.size());
+  }
+  return tokens;
 }
 
 }  // namespace Kovra::Sql

@@ -25,10 +25,19 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
       {"E'it\\'s DRILL.a.b now' LIKE'\\'+DRILL.a.b", "E'it\\'s DRILL.a.b now' LIKE'\\'+a.b"},
       {"DRILL.a.b 'DRILL.a.b ", "a.b 'DRILL.a.b "},
       {"`DRILL.a.b ", "`DRILL.a.b "},
+      {"DRILL . a /**/ . b", "a /**/ . b"},
       {"", ""},
+      {"[.] DRILL.a.", "[.] a."},
       // Square brackets enclose a subscript, which may contain a string literal.
       {"t.m['x]'], 'DRILL.a.b', DRILL.a.b", "t.m['x]'], 'DRILL.a.b', a.b"},
-      {"DRILL.a.b[0] DRILL.a[0].b [", "DRILL.a.b[0] DRILL.a[0].b ["},
+      {"DRILL.a.b[0] DRILL.a.b /**/ [0] DRILL.a[0].b [", "DRILL.a.b[0] DRILL.a.b /**/ [0] DRILL.a[0].b ["},
+      // Other brackets enclose a name.
+      {"FROM [DRILL].a.b, ([drill].a.b)", "FROM a.b, (a.b)"},
+      {"t.a[0].DRILL.a.b, t.a [0].DRILL.a.b", "t.a[0].DRILL.a.b, t.a [0].DRILL.a.b"},
+      {"m[DRILL].a.b f(x)[DRILL].a.b", "m[DRILL].a.b f(x)[DRILL].a.b"},
+      // An alias or a table hides the catalog.
+      {"SELECT DRILL.a.b FROM t `Drill` JOIN DRILL.a.c", "SELECT DRILL.a.b FROM t `Drill` JOIN DRILL.a.c"},
+      {"SELECT DRILL.a.b FROM dfs.drill", "SELECT DRILL.a.b FROM dfs.drill"},
   };
   const auto isCatalog = [](const Support::kovra_wstring& name) { return name.IsEqual(u"DRILL", false); };
   for (const Case& row : cases)

@@ -15,16 +15,8 @@ constexpr std::string_view kCatalog = "DRILL";
 using Token = Kovra::Sql::Token<char>;
 using Kovra::Sql::TokenKind;
 
-// Returns the tokens of a statement, except white space and comments. SQLite accepts [name].
-std::vector<Token> Tokenize(std::string_view sql) {
-  std::vector<Token> tokens;
-  while (!sql.empty()) {
-    const Token token = Kovra::Sql::ReadToken(sql, "[");
-    if (!token.IsBlank()) tokens.push_back(token);
-    sql.remove_prefix(token.text.size());
-  }
-  return tokens;
-}
+// SQLite accepts [name].
+std::vector<Token> Tokenize(std::string_view sql) { return Kovra::Sql::Tokenize(sql, "["); }
 
 using Name = std::vector<std::string>;  // the parts of a qualified name, without quotes
 

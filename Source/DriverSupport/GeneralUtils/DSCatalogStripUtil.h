@@ -11,7 +11,8 @@ namespace Kovra::DriverSupport::DSCatalogStripUtil {
 using IsCatalog = std::function<bool(const Support::kovra_wstring& name)>;
 
 // Returns the query with each catalog.schema.table shortened to schema.table, for a server that doesn't
-// accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged.
+// accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged, and
+// so are the names that start with an alias.
 Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, std::string_view identifierQuote,
                                     const IsCatalog& isCatalog);
 

@@ -113,6 +113,20 @@ TEST_F(Statements, LiteralsAreSentUnchanged) {
   }
 }
 
+TEST_F(Statements, AnAliasMayHaveTheNameOfTheCatalog) {
+  WriteFile("t.json", R"({"k": 1, "a": {"b": 5, "l": [6, 7]}})");
+  WriteFile("u.json", R"({"k": 1, "b": 9})");
+  const std::string t = GetTable("t.json"),
+                    join = " drill JOIN " + GetTable("u.json") + " a ON drill.k = a.k";
+  const std::pair<std::string, std::string> cases[] = {{"SELECT drill.a.b FROM " + t + join, "5"},
+                                                       {"SELECT drill.a.l [1] FROM " + t + " AS drill", "7"},
+                                                       {"SELECT COUNT(*) FROM drill.sys.version", "1"},
+                                                       {"SELECT COUNT(*) FROM [DRILL].sys.version", "1"}};
+  for (const auto& [sql, value] : cases)
+    for (const Execution execution : kExecutions)
+      EXPECT_EQ(Query(application, sql, execution).rows, Rows{{value}}) << execution << ": " << sql;
+}
+
 TEST_F(Statements, AQueryIsPreparedEvenIfTheServersPrepareTimesOut) {
   Query(application, "ALTER SESSION SET `prepare.statement.create_timeout_ms` = 1");
   EXPECT_EQ(Query(application, "SELECT COUNT(*) FROM cp.`employee.json`", Execution::Prepared).rows,
