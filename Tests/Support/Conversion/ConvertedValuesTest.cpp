@@ -160,6 +160,7 @@ TEST(ConvertedValuesTest, Text) {
   } const cases[] = {
       {" 42 ", SQL_INTEGER, "42"},
       {"\t42", SQL_INTEGER, "22018"},
+      {"\t42", SQL_DOUBLE, "22018"},
       {"", SQL_INTEGER, "22018"},
       {"   ", SQL_BIT, "22003"},
       {"-1.5", SQL_TINYINT, "-1 01S07"},

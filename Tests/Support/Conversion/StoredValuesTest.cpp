@@ -160,7 +160,7 @@ TEST(StoredValuesTest, TextAsOtherValues) {
       {"", SQL_BIT, "22003"},
       {"", SQL_INTEGER, "22018"},
       {"\t42", SQL_INTEGER, "22018"},
-      {"\t42", SQL_DOUBLE, "22018"},
+      {" \t42", SQL_DOUBLE, "42"},
       {"abc", SQL_NUMERIC, "22018"},
       {"nan", SQL_NUMERIC, "22003"},
       {"1.200", SQL_NUMERIC, "1.20", {.precision = 5, .scale = 2}},

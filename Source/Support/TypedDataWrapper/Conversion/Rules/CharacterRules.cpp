@@ -134,8 +134,6 @@ Report ParseNumber(std::string_view text, T& out) {
     else
       return std::isnan(special) ? MAKE_NUMERIC_OUT_OF_RANGE(kNoDirection) : NumericOutOfRange(special < 0);
   } else if constexpr (kIsFloatingPoint) {
-    // NumberConverter would skip a tab or a line break.
-    if (text.empty() || text.front() < ' ') return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
     double number;
     try {
       number = NumberConverter::ConvertStringToFloatingPoint(text, true);

@@ -7,8 +7,8 @@
 #include "Support/TypedDataWrapper/TDWDateTime.h"
 #include "Support/TypedDataWrapper/TDWGuid.h"
 
-// The rules for parsing character data into other types. Leading and trailing spaces are ignored; other white
-// space is not.
+// The rules for parsing character data into other types. Leading and trailing spaces are ignored. Other white
+// space is invalid, but a floating-point number may follow it.
 namespace Kovra::Support {
 
 // Parses a number of any type. "NaN", "INFINITY" and "-INFINITY" are valid for floating-point types and out

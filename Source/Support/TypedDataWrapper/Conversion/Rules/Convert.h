@@ -99,6 +99,10 @@ Report Convert(std::string_view text, const Format& format, T& out) {
   } else if constexpr (std::same_as<T, TDWExactNumericType>) {
     return ParseNumeric(text, format.targetNumeric, out);
   } else {
+    // A floating-point number may follow a tab or a line break, except between SQL types.
+    if (std::floating_point<T> && format.direction == Direction::SqlToSql &&
+        text.find_first_of("\t\n\v\f\r") != text.npos)
+      return MAKE_INVALID_CHAR_VALUE_FOR_CAST();
     return ParseNumber(text, out);
   }
 }
