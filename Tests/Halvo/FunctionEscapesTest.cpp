@@ -27,6 +27,7 @@ TEST(FunctionEscapes, AreRewritten) {
       {u"SELECT {fn YEAR({d '2020-01-01'})}, {ts '2020-01-01 00:00:00'}",
        u"SELECT  YEAR({d '2020-01-01'}) , {ts '2020-01-01 00:00:00'}"},
       {u"SELECT {fn f({fn CONVERT(x,                'T')})}", u"SELECT  f(CAST(x AS 'T' )) "},
+      {u"SELECT {fn CONVERT(x -- x\n, /* a */ SQL_BIT -- b\n)}", u"SELECT CAST(x -- x\n AS boolean -- b\n )"},
       // Text that only looks like a function escape.
       {u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}",
        u"SELECT '{fn x}', \"{fn x}\", `{fn x}` /* {fn x} */ -- {fn x}\n{FN x}"},
@@ -38,6 +39,7 @@ TEST(FunctionEscapes, AreRewritten) {
       {u"SELECT {fn f()}, {fn g(", u"SELECT {fn f()}, {fn g("},
       {u"SELECT {fn f()}, {fn CONVERT(x)}", u"SELECT {fn f()}, {fn CONVERT(x)}"},
       {u"SELECT {fn CONVERT(f(x, SQL_BIT))}", u"SELECT {fn CONVERT(f(x, SQL_BIT))}"},
+      {u"SELECT {fn CONVERT(x, y, SQL_BIT)}", u"SELECT {fn CONVERT(x, y, SQL_BIT)}"},
       {u"SELECT {fn CONVERT(x, SQL_BIT) + 1}", u"SELECT {fn CONVERT(x, SQL_BIT) + 1}"},
       {u"SELECT {fn CONVERT(x, SQL_BIT) + f(1)}", u"SELECT {fn CONVERT(x, SQL_BIT) + f(1)}"},
       {u"", u""},
@@ -79,10 +81,21 @@ TEST(FunctionEscapes, TranslateOdbcTypeNames) {
 // This test would take quadratic time if the contents of each escape were copied at every level.
 TEST(FunctionEscapes, MayBeNestedDeeply) {
   constexpr std::size_t kDepth = 100'000;
-  std::u16string sql = u"SELECT ", native = sql;
-  for (std::size_t i = 0; i < kDepth; ++i) (sql += u"{fn f("), native += u" f(";
-  for (std::size_t i = 0; i < kDepth; ++i) (sql += u")}"), native += u") ";
-  EXPECT_TRUE(RewriteFunctionEscapes(sql) == Support::kovra_wstring(native));
+  const std::pair<std::u16string, std::u16string> calls[] = {
+      {u"{fn f(|)}", u" f(|) "},
+      {u"{fn CONVERT(|, SQL_BIT)}", u"CAST(| AS boolean )"},
+      {u"{fn CONVERT(1, |)}", u"CAST(1 AS | )"},
+  };
+  const auto nest = [](const std::u16string& call) {
+    std::u16string sql = u"SELECT ";
+    for (std::size_t i = 0; i < kDepth; ++i) sql.append(call, 0, call.find(u'|'));
+    sql += u'x';
+    for (std::size_t i = 0; i < kDepth; ++i) sql.append(call, call.find(u'|') + 1);
+    return Support::kovra_wstring(sql);
+  };
+  for (const auto& [escape, native] : calls)
+    EXPECT_TRUE(RewriteFunctionEscapes(nest(escape)) == nest(native))
+        << Support::kovra_wstring(escape).GetAsUtf8();
 }
 
 }  // namespace

@@ -93,9 +93,9 @@ class Rewriter {
   // An opening brace that hasn't been closed yet. A `Kept` brace is copied to the result.
   struct Brace {
     enum Kind { Kept, Function, Convert } kind = Kept;
-    int depth = 0;  // the number of open parentheses inside the brace
-    // The positions in m_result of the last comma and the closing parenthesis of the brace's outermost call.
-    std::size_t lastComma = Text::npos, endOfCall = Text::npos;
+    int depth = 0;                       // the number of open parentheses inside the brace
+    bool hasType = false;                // whether the type of a `Convert` has been written
+    std::size_t endOfCall = Text::npos;  // the position in m_result of the outermost call's last parenthesis
   };
 
   void Copy(std::size_t length) {
@@ -103,7 +103,7 @@ class Rewriter {
     m_at += length;
   }
 
-  // Processes the token at m_at. Returns false if it ends a malformed CONVERT.
+  // Processes the token at m_at. Returns false if this shows that a CONVERT is malformed.
   bool Step() {
     const auto token = Sql::ReadToken(m_sql.substr(m_at), m_identifierQuote);
     if (token.Is('{')) {
@@ -114,7 +114,7 @@ class Rewriter {
       if (token.Is('}')) return Close();
       Brace& brace = m_braces.back();
       if (token.Is('(')) ++brace.depth;
-      if (token.Is(',') && brace.depth == 1) brace.lastComma = m_result.size();
+      if (token.Is(',') && brace.depth == 1 && brace.kind == Brace::Convert) return WriteType(brace);
       if (token.Is(')') && --brace.depth == 0) brace.endOfCall = std::min(brace.endOfCall, m_result.size());
     }
     Copy(token.text.size());
@@ -157,16 +157,20 @@ class Rewriter {
     return true;
   }
 
-  // Turns ", SQL_DOUBLE)" into " AS double )". A length or precision after the type's name is kept.
+  // Turns ", SQL_DOUBLE" into " AS double". A length or precision after the type's name is copied later.
+  bool WriteType(Brace& brace) {
+    m_at = SkipBlanks(m_sql, m_at + 1);
+    const Text name = GetWord(m_sql, m_at);
+    m_at += name.size();
+    m_result.append(u" AS ").append(GetDrillTypeName(name));
+    return !std::exchange(brace.hasType, true);
+  }
+
   bool EndCast(const Brace& brace) {
-    if (brace.lastComma == Text::npos || brace.endOfCall != m_result.size() - 1) return false;
+    if (!brace.hasType || brace.endOfCall != m_result.size() - 1) return false;
     m_result.pop_back();
     TrimResult();
-    const std::u16string type = m_result.substr(SkipBlanks(m_result, brace.lastComma + 1));
-    const Text name = GetWord(type, 0);
-    m_result.resize(brace.lastComma);
-    m_endOfComment = 0;
-    m_result.append(u" AS ").append(GetDrillTypeName(name)).append(type, name.size()).append(u" )");
+    m_result += u" )";
     return true;
   }
 
