@@ -251,6 +251,18 @@ TEST_F(Parameters, ReportWhichSetFailed) {
   }
 }
 
+TEST_F(Parameters, OfAllSetsMayBeIgnored) {
+  SQLINTEGER values[3] = {};
+  SQLUSMALLINT operations[3] = {SQL_PARAM_IGNORE, SQL_PARAM_IGNORE, SQL_PARAM_IGNORE};
+  SQLULEN processed = 77;
+  Set(SQL_ATTR_PARAMSET_SIZE, 3);
+  Set(SQL_ATTR_PARAM_OPERATION_PTR, operations);
+  Set(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
+  Bind(1, SQL_C_SLONG, SQL_INTEGER, 0, values, nullptr);
+  EXPECT_EQ(Execute("?"), "no data");
+  EXPECT_EQ(processed, 3u);
+}
+
 // The row number in a message is the position in the application's array, so it counts ignored sets too.
 TEST_F(Parameters, NameTheSetInMessages) {
   SQLBIGINT values[3] = {1, 2, SQLBIGINT{1} << 40};

@@ -2,6 +2,7 @@
 #include <thread>
 #include <vector>
 
+#include "AllocationCounter.h"
 #include "ConnectionFixture.h"
 #include "ODBC/Driver/HandleMap.h"
 #include "ODBC/Statement/Statement.h"
@@ -58,6 +59,17 @@ class StatementTest : public ConnectionFixture {
 
   SQLHANDLE m_statement = nullptr;
 };
+
+TEST_F(StatementTest, AFailedAllocationReturnsNoHandle) {
+  bool haveFailed = true;
+  for (std::size_t first = 0; haveFailed; ++first) {
+    SQLHANDLE handle;
+    const FailingAllocations failures(AllocatingThreads::Current, first, 1);
+    const SQLRETURN result = SQLAllocHandle(SQL_HANDLE_STMT, m_connection, &handle);
+    EXPECT_EQ(handle == nullptr, result == SQL_ERROR) << first;
+    haveFailed = failures.HaveFailed();
+  }
+}
 
 // Calls each function in each of the states S1 to S7, and checks the result against the state table.
 TEST_F(StatementTest, FollowsTheStateTable) {

@@ -74,6 +74,7 @@ bool ConfigDSNInternal(void* parentWindow, WORD request, const kovra_wstring& dr
       return true;
     case ODBC_CONFIG_DSN:
     case ODBC_CONFIG_SYS_DSN:
+      Log("Modifying existing DSN.");
       configuration.Load(attributes);
       Log("Loaded settings for DSN: %s", configuration.GetDSN().GetAsUtf8());
       EditAndSave(parentWindow, configuration);

@@ -190,8 +190,7 @@ SQLRETURN Connection::SQLAllocHandle(SQLSMALLINT handleType, SQLHANDLE* output) 
     if (handleType == SQL_HANDLE_STMT) {
       auto statement = HandleMap::Create<Statement>(std::move(self), m_connection->CreateStatement());
       statement->GetDSIStatement().OnCursorNameChanged(MakeCursorName(*statement));
-      *output = statement->GetHandle();
-      m_statements.push_back(std::move(statement));
+      *output = m_statements.emplace_back(std::move(statement))->GetHandle();
     } else {
       m_descriptors.push_back(
           HandleMap::Create<AppDescriptor>(std::move(self), AppDescriptor::Kind::Explicit));

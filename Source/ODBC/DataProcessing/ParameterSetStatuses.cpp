@@ -104,7 +104,7 @@ bool ParameterSetStatuses::HasSucceeded(std::uint64_t set) const { return IsSucc
 std::uint64_t ParameterSetStatuses::GetProcessedCount() const {
   std::uint64_t last = m_defaultStatus == SQL_PARAM_UNUSED ? m_statuses.size() : m_size;
   while (last > 0 && GetOdbcStatus(last) == SQL_PARAM_UNUSED) --last;
-  const bool isAll = last > 0 && GetNextSet(last) == 0 && GetOdbcStatus(last) != SQL_PARAM_ERROR;
+  const bool isAll = GetNextSet(last) == 0 && GetOdbcStatus(last) != SQL_PARAM_ERROR;
   return isAll ? m_size : last;
 }
 
