@@ -155,14 +155,15 @@ void Fetch(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) {
     ForwardOnlyCursor cursor(*handles.m_statement, rows, handles.m_connection->GetDriver(),
                              handles.m_connection->GetDiagManager());
     SQLULEN fetched;
-    while (cursor.Fetch(SQL_FETCH_NEXT, rowsetSize, *ard, status.data(), &fetched) == SQL_SUCCESS) {
-    }
+    while (SQL_SUCCEEDED(cursor.Fetch(SQL_FETCH_NEXT, rowsetSize, *ard, status.data(), &fetched)))
+      handles.m_connection->GetDiagManager().Clear();
   }
   ReportTimePerCell(state);
 }
 BENCHMARK_CAPTURE(Fetch, BigInt, SQL_BIGINT, SQL_C_SBIGINT)->Arg(1000)->Arg(1);
 BENCHMARK_CAPTURE(Fetch, VarChar, SQL_VARCHAR, SQL_C_CHAR)->Arg(1000)->Arg(1);
 BENCHMARK_CAPTURE(Fetch, WideVarChar, SQL_WVARCHAR, SQL_C_WCHAR)->Arg(1000)->Arg(1);
+BENCHMARK_CAPTURE(Fetch, TruncatedDouble, SQL_DOUBLE, SQL_C_SLONG)->Arg(1000)->Arg(1);
 
 constexpr SQLULEN kRowsetSize = 1'000;
 
@@ -250,6 +251,7 @@ void GetData(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) 
       for (SQLUSMALLINT i = 1; i <= kColumns; ++i) {
         if (cursor.GetData(i, cType, buffer, sizeof buffer, &length, *ard) != SQL_SUCCESS)
           state.SkipWithError("GetData failed");
+        handles.m_connection->GetDiagManager().Clear();
       }
     }
   }
@@ -258,6 +260,7 @@ void GetData(benchmark::State& state, std::int16_t sqlType, std::int16_t cType) 
 BENCHMARK_CAPTURE(GetData, BigInt, SQL_BIGINT, SQL_C_SBIGINT);
 BENCHMARK_CAPTURE(GetData, VarChar, SQL_VARCHAR, SQL_C_CHAR);
 BENCHMARK_CAPTURE(GetData, WideVarChar, SQL_WVARCHAR, SQL_C_WCHAR);
+BENCHMARK_CAPTURE(GetData, TruncatedDouble, SQL_DOUBLE, SQL_C_SLONG);
 
 }  // namespace
 }  // namespace Kovra::ODBC

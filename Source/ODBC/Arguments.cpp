@@ -70,7 +70,7 @@ bool TextOut::Write(const kovra_wstring& text) const {
 }
 
 void TextOut::Write(const kovra_wstring& text, DiagManager& diagnostics) const {
-  if (!Write(text)) diagnostics.PostWarning(kErrors.stringTruncated);
+  if (!Write(text)) diagnostics.PostTruncation({DIAG_01004});
 }
 
 void TextOut::WriteDeferred(const Deferred& deferred, DiagManager& diagnostics) const {

@@ -124,16 +124,20 @@ TEST_F(DiagManagerTest, ClearKeepsTheHeaderIfNothingWasPosted) {
   EXPECT_FALSE(m_diagnostics.HasWarning());
 }
 
-TEST_F(DiagManagerTest, LoadsTheTruncationMessageOnce) {
-  const std::vector<DiagManager::Cell> cells(40'000, {1, 2});  // more than an SQLSMALLINT can count
-  m_diagnostics.PostStrRightTruncWarnings(cells);
-  m_diagnostics.PostWarning(kErrors.stringTruncated);
-  EXPECT_EQ(m_messages.m_loadCount, 1);
-  EXPECT_EQ(m_diagnostics.GetNumRecords(), 40'001u);
+TEST_F(DiagManagerTest, LoadsTheTruncationMessagesOnce) {
+  constexpr std::size_t kCount = 40'000;  // more than an SQLSMALLINT can hold
+  std::vector<DiagManager::Truncation> truncations(kCount, {DIAG_01004, 1, 2});
+  truncations.push_back({DIAG_01S07, 1, 1});
+  m_diagnostics.PostTruncations(truncations);
+  m_diagnostics.PostTruncation({DIAG_01S07, 0, 1});
+  EXPECT_EQ(m_messages.m_loadCount, 2);
+  EXPECT_EQ(m_diagnostics.GetNumRecords(), kCount + 2);
+  EXPECT_EQ(GetText(1, SQL_DIAG_SQLSTATE), "01S07");
+  EXPECT_EQ(GetText(1, SQL_DIAG_MESSAGE_TEXT), "xx:FractionalTrunc");
   EXPECT_EQ(GetText(SHRT_MAX, SQL_DIAG_MESSAGE_TEXT), "xx:StrRightTruncWarn");
   m_diagnostics.SetLocale("yy");
-  m_diagnostics.PostStrRightTruncWarnings({cells.data(), 1});
-  EXPECT_EQ(m_messages.m_loadCount, 2);
+  m_diagnostics.PostTruncation({DIAG_01004});
+  EXPECT_EQ(m_messages.m_loadCount, 3);
 }
 
 TEST_F(DiagManagerTest, MapsTheParameterSetsOfTheDataSource) {

@@ -76,7 +76,7 @@ SQLRETURN Connector::BrowseConnect(const kovra_wstring& connectionString, const 
 
   if (!output.Write(settings->GetResultConnectionString())) {
     if (isFirst) return RequestMoreSettings(*settings, output);
-    m_diagnostics.PostWarning(kErrors.stringTruncated);
+    m_diagnostics.PostTruncation({DIAG_01004});
   }
   try {
     const SQLRETURN result = ConnectToDataSource(*settings);

@@ -5,6 +5,15 @@
 #include "Support/Tools/Trace.h"
 
 namespace Kovra::ODBC {
+namespace {
+
+// Describes the only two warnings that a conversion can have.
+DiagManager::Truncation ToTruncation(const ConversionResult& warning, SQLULEN row, SQLUSMALLINT column) {
+  return {warning.GetKind() == CONV_FRACTIONAL_TRUNCATION ? DIAG_01S07 : DIAG_01004,
+          static_cast<std::int32_t>(row + 1), column};
+}
+
+}  // namespace
 
 void ThrowAtColumn(SQLUSMALLINT column, const DiagCondition& condition) {
   KOVRA_THROW(ODBCException(condition, {}, /*row=*/0, column));
@@ -26,9 +35,9 @@ void FetchDiagnostics::Report(ErrorException& error, SQLULEN row, SQLUSMALLINT c
 }
 
 SQLUSMALLINT FetchDiagnostics::Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
-  if (result.GetKind() == CONV_STRING_RIGHT_TRUNCATION) {
+  if (!result.IsError()) {
     if (m_truncationCount == m_truncations.size()) PostTruncations();
-    m_truncations[m_truncationCount++] = {static_cast<std::int32_t>(row + 1), column};
+    m_truncations[m_truncationCount++] = ToTruncation(result, row, column);
     return SQL_ROW_SUCCESS_WITH_INFO;
   }
   try {
@@ -41,14 +50,14 @@ SQLUSMALLINT FetchDiagnostics::Report(const ConversionResult& result, SQLULEN ro
 }
 
 void FetchDiagnostics::PostOrThrow(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
+  if (!result.IsError()) return m_diagnostics.PostTruncation(ToTruncation(result, row, column));
   const auto rowNumber = static_cast<std::int32_t>(row + 1);
   const SQLULEN numberInResult = m_rowCount + row + 1;
   constexpr std::int32_t kUnknownRow = 0;
   const std::int32_t quotedNumber =
       std::in_range<std::int32_t>(numberInResult) ? static_cast<std::int32_t>(numberInResult) : kUnknownRow;
   try {
-    result.PostToDiagnostics(m_diagnostics, column, result.IsError() ? quotedNumber : rowNumber,
-                             /*throwErrors=*/true);
+    result.PostToDiagnostics(m_diagnostics, column, quotedNumber, /*throwErrors=*/true);
   } catch (ErrorException& error) {
     error.SetRowNumber(rowNumber, /*overwrite=*/true);
     throw;
@@ -56,7 +65,7 @@ void FetchDiagnostics::PostOrThrow(const ConversionResult& result, SQLULEN row, 
 }
 
 void FetchDiagnostics::PostTruncations() {
-  m_diagnostics.PostStrRightTruncWarnings(std::span(m_truncations).first(m_truncationCount));
+  m_diagnostics.PostTruncations(std::span(m_truncations).first(m_truncationCount));
   m_truncationCount = 0;
 }
 

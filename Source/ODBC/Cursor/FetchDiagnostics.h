@@ -53,8 +53,8 @@ class FetchDiagnostics final : public DSI::IWarningListener {
     return std::exchange(m_rowStatus, SQL_ROW_SUCCESS);
   }
 
-  // Reports a conversion's warning or error, and returns the row status that it causes. A truncation warning
-  // may be held back until EndRowset.
+  // Reports a conversion's warning or error, and returns the row status that it causes. A warning may be held
+  // back until EndRowset.
   [[gnu::cold]] SQLUSMALLINT Report(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column);
   // Posts a conversion's warning, or throws its error. A record holds the row's number in the rowset, but the
   // message of an error may quote the number in the whole result, by which a user can find the row.
@@ -77,7 +77,7 @@ class FetchDiagnostics final : public DSI::IWarningListener {
 
   // Every value of a rowset may be truncated, so these warnings are posted in batches.
   std::size_t m_truncationCount = 0;
-  std::array<DiagManager::Cell, kMaxPendingTruncations> m_truncations;
+  std::array<DiagManager::Truncation, kMaxPendingTruncations> m_truncations;
 };
 
 }  // namespace Kovra::ODBC

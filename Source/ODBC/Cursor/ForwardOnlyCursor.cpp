@@ -313,7 +313,7 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
     hasMore = part.hasMore;
     WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(part.length));
   }
-  if (hasMore) m_diagnostics.PostStrRightTruncWarning({/*row=*/1, number});
+  if (hasMore) m_diagnostics.PostTruncation({DIAG_01004, /*row=*/1, number});
   if (!isLengthRequest) {
     m_readColumn = number;
     m_isReadToEnd = !hasMore;

@@ -70,37 +70,38 @@ std::shared_ptr<const DiagManager::Message> DiagManager::LoadMessage(const Error
   return std::make_shared<Message>(std::move(text), loaded.GetNativeErrorCode(&m_messageSource, locale));
 }
 
-std::shared_ptr<const DiagManager::Message> DiagManager::GetTruncationMessage() {
-  {
-    const std::lock_guard lock(m_lock);
-    if (m_truncationMessage) return m_truncationMessage;
+// Loads the message only once, without the lock.
+const std::shared_ptr<const DiagManager::Message>& DiagManager::GetTruncationMessage(
+    DiagState state, std::unique_lock<std::mutex>& lock) {
+  const bool isFraction = state == DIAG_01S07;
+  auto& message = m_truncationMessages[isFraction];
+  if (!message) [[unlikely]] {
+    lock.unlock();
+    auto loaded = LoadMessage(isFraction ? ErrorException(state, COMPONENT_SUPPORT, u"FractionalTrunc")
+                                         : ODBCException(kErrors.stringTruncated));
+    lock.lock();
+    message = std::move(loaded);
   }
-  auto message = LoadMessage(ODBCException(kErrors.stringTruncated));
-  const std::lock_guard lock(m_lock);
-  return m_truncationMessage = std::move(message);
+  return message;
 }
 
 SqlState DiagManager::GetVisibleState(DiagState state) const {
   return SqlState(m_odbcVersion == SQL_OV_ODBC2 ? kSqlStates[state].odbc2Text : kSqlStates[state].text);
 }
 
-void DiagManager::AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state,
-                            Cell cell) {
-  m_records.push_back({std::move(message), sqlState, state, cell.row, cell.column});
+void DiagManager::AddRecord(Record record) {
+  m_records.push_back(std::move(record));
   m_areRecordsSorted = m_records.size() == 1;
 }
 
 void DiagManager::Post(const ErrorException& exception, std::atomic<bool>& flag) {
-  const bool isTruncation = exception.GetComponentId() == COMPONENT_ODBC &&
-                            exception.GetMessageKey().GetView() == kErrors.stringTruncated.key &&
-                            !exception.HasParameters();
-  auto message = isTruncation ? GetTruncationMessage() : LoadMessage(exception);
+  auto message = LoadMessage(exception);
   const DiagState state = exception.GetDiagState();
 
   const std::lock_guard lock(m_lock);
-  AddRecord(std::move(message),
-            exception.HasCustomState() ? exception.GetCustomState() : GetVisibleState(state), state,
-            {exception.GetRowNumber(), exception.GetColumnNumber()});
+  AddRecord({std::move(message),
+             exception.HasCustomState() ? exception.GetCustomState() : GetVisibleState(state), state,
+             exception.GetRowNumber(), exception.GetColumnNumber()});
   flag = true;
 }
 
@@ -112,9 +113,7 @@ void DiagManager::PostOutOfMemory() noexcept {
   if (m_records.size() == m_records.capacity()) m_records.clear();
   const std::shared_ptr<const Message> message(std::shared_ptr<void>(),
                                                &GetOutOfMemoryMessage());  // owns nothing
-  m_records.push_back(
-      {message, GetVisibleState(DIAG_HY001), DIAG_HY001, SQL_NO_ROW_NUMBER, SQL_NO_COLUMN_NUMBER});
-  m_areRecordsSorted = m_records.size() == 1;
+  AddRecord({message, GetVisibleState(DIAG_HY001), DIAG_HY001, SQL_NO_ROW_NUMBER, SQL_NO_COLUMN_NUMBER});
   m_hasError = true;
 }
 
@@ -122,9 +121,8 @@ void DiagManager::PostTransientError(const DiagCondition& error) {
   auto message = LoadMessage(ODBCException(error));
   const std::lock_guard lock(m_lock);
   std::erase_if(m_records, &Record::isTransient);
-  m_records.push_back({std::move(message), GetVisibleState(error.state), error.state, SQL_NO_ROW_NUMBER,
-                       SQL_NO_COLUMN_NUMBER, /*isTransient=*/true});
-  m_areRecordsSorted = m_records.size() == 1;
+  AddRecord({std::move(message), GetVisibleState(error.state), error.state, SQL_NO_ROW_NUMBER,
+             SQL_NO_COLUMN_NUMBER, /*isTransient=*/true});
   m_hasError = true;
 }
 
@@ -134,15 +132,12 @@ void DiagManager::ClearTransientError() {
   std::erase_if(m_records, &Record::isTransient);
 }
 
-void DiagManager::PostStrRightTruncWarnings(std::span<const Cell> cells) {
-  if (cells.empty()) return;
-  const auto message = GetTruncationMessage();
-  const std::lock_guard lock(m_lock);
-  for (const Cell& cell : cells) AddRecord(message, SqlState(DIAG_01004), DIAG_01004, cell);
+void DiagManager::PostTruncations(std::span<const Truncation> truncations) {
+  std::unique_lock lock(m_lock);
   m_hasWarning = true;
+  for (const auto& [state, row, column] : truncations)
+    AddRecord({GetTruncationMessage(state, lock), GetVisibleState(state), state, row, column});
 }
-
-void DiagManager::PostStrRightTruncWarning(Cell cell) { PostStrRightTruncWarnings({&cell, 1}); }
 
 void DiagManager::ClearRecords() {
   const std::lock_guard lock(m_lock);
@@ -275,7 +270,7 @@ void DiagManager::SetLocale(const std::string& locale) {
   const std::lock_guard lock(m_lock);
   if (locale == m_locale) return;
   m_locale = locale;
-  m_truncationMessage.reset();
+  m_truncationMessages = {};
 }
 
 void DiagManager::SetODBCVersion(SQLINTEGER version) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -58,15 +59,16 @@ class DiagManager : public DSI::IWarningListener {
   // Removes the transient error. It is called when the application collects the asynchronous call's result.
   void ClearTransientError();
 
-  // The position of a value in a rowset. Both numbers count from 1.
-  struct Cell {
-    std::int32_t row;
-    std::int32_t column;
+  // A value that has lost its end (DIAG_01004) or its fraction (DIAG_01S07), and its position in the rowset.
+  // Both numbers count from 1.
+  struct Truncation {
+    DiagState state;
+    std::int32_t row = ErrorException::kUnknown;
+    std::int32_t column = ErrorException::kUnknown;
   };
-  // Posts a truncation warning (01004) for each cell. The records share one message, so many of them are
-  // cheap.
-  void PostStrRightTruncWarnings(std::span<const Cell> cells);
-  void PostStrRightTruncWarning(Cell cell);
+  // Posts a warning for each truncation. The records share their messages, so many of them are cheap.
+  void PostTruncations(std::span<const Truncation> truncations);
+  void PostTruncation(const Truncation& truncation) { PostTruncations({&truncation, 1}); }
 
   // Clears the records and the header at the start of an ODBC call. If nothing has been posted, the header is
   // kept.
@@ -130,9 +132,10 @@ class DiagManager : public DSI::IWarningListener {
   ErrorException MapParameterSet(ErrorException exception) const;
   void ClearRecords();
   void Post(const ErrorException& exception, std::atomic<bool>& flag);
-  void AddRecord(std::shared_ptr<const Message> message, SqlState sqlState, DiagState state, Cell cell);
+  void AddRecord(Record record);
   std::shared_ptr<const Message> LoadMessage(const ErrorException& exception) const;
-  std::shared_ptr<const Message> GetTruncationMessage();
+  const std::shared_ptr<const Message>& GetTruncationMessage(DiagState state,
+                                                             std::unique_lock<std::mutex>& lock);
   SqlState GetVisibleState(DiagState state) const;
   const Record& GetRecord(SQLSMALLINT number);
 
@@ -151,7 +154,7 @@ class DiagManager : public DSI::IWarningListener {
   std::vector<Record> m_records;
   bool m_areRecordsSorted = true;
   std::string m_locale;  // if empty, the driver-wide locale applies
-  std::shared_ptr<const Message> m_truncationMessage;
+  std::array<std::shared_ptr<const Message>, 2> m_truncationMessages;  // for DIAG_01004 and DIAG_01S07
   const ParameterSetMapper* m_parameterSetMapper = nullptr;
 };
 
