@@ -17,8 +17,8 @@ class RealCluster {
                                 settings + ';' + m_variables.at("DRILL_LOGIN"));
   }
   std::string GetZooKeeperConnectionString() const {
-    return GetConnectionString("ConnectionType=ZooKeeper;ZKClusterID=drillbits1;ZKQuorum=" +
-                               m_variables.at("DRILL_ZOOKEEPER"));
+    return GetConnectionString("ConnectionType=ZooKeeper;ZKQuorum=" + m_variables.at("DRILL_ZOOKEEPER") +
+                               ";ZKClusterID=" + m_variables.at("DRILL_CLUSTER"));
   }
 
   // Kills the server that GetConnectionString connects to.
