@@ -5,7 +5,8 @@
 
 The KDC has principals for the user and the services, and listens on a free port of 127.0.0.1. The script prints
 environment variables as NAME=VALUE lines, followed by an empty line. They name the configuration file, the services'
-keytab and a credential cache with a forwardable ticket of the user. The script exits when its standard input is closed.
+keytab and replay cache, and a credential cache with a forwardable ticket of the user. The script exits when its
+standard input is closed.
 
 The KDC is Debian's krb5kdc, which "./install-packages --tests" unpacks.
 """
@@ -16,7 +17,7 @@ import sys
 import tempfile
 from pathlib import Path
 
-PACKAGES = Path(os.environ.get("XDG_CACHE_HOME") or Path.home() / ".cache") / "halvo/kerberos"
+PACKAGES = Path(__file__).resolve().parents[1] / "build/kerberos"
 REALM = "TEST.EXAMPLE"
 CONFIGURATION = """
 [libdefaults]
@@ -73,7 +74,9 @@ def main():
     with tempfile.TemporaryDirectory() as name:
         folder = Path(name)
         environment = {"KRB5_CONFIG": f"{folder}/krb5.conf", "KRB5_KTNAME": f"{folder}/services.keytab",
-                       "KRB5CCNAME": f"FILE:{folder}/tickets"}
+                       "KRB5CCNAME": f"FILE:{folder}/tickets",
+                       # Another user could create the default file of the services first, so that they fail.
+                       "KRB5RCACHENAME": f"file2:{folder}/replays"}
         os.environ.update(environment, KRB5_KDC_PROFILE=f"{folder}/krb5.conf",
                           LD_LIBRARY_PATH=str(next(PACKAGES.glob("usr/lib/*/libverto.so.1")).parent))
         configure(folder)

@@ -3,7 +3,8 @@
 
     DrillServer.py [options] FOLDER
 
-The server listens on a free port of 127.0.0.1, prints that port, and exits when its standard input is closed.
+The server listens on a free port of 127.0.0.1, prints that port, and exits when its standard input is closed. It
+disconnects the clients of other users, because a client can change the databases.
 
   --port N                 listen on this port
   --tls CERTIFICATE KEY    use TLS; both arguments are PEM files
@@ -68,6 +69,7 @@ import argparse
 import asyncio
 import os
 import re
+import socket
 import ssl
 import sys
 import warnings
@@ -78,6 +80,18 @@ from Connection import OPTIONS, Connection
 
 REAL_SERVER = Path(__file__).resolve().parents[2] / "drill-server"
 REAL_VERSION = re.search('^VERSION = "(.*)"', REAL_SERVER.read_text(), re.MULTILINE)[1]
+
+
+def is_own_client(writer):
+    """Returns whether the client's socket belongs to the user who runs this server."""
+    def encode(address):
+        return f"{int.from_bytes(socket.inet_aton(address[0]), sys.byteorder):08X}:{address[1]:04X}"
+    ends = [encode(writer.get_extra_info(name)) for name in ("peername", "sockname")]
+    for line in Path("/proc/net/tcp").read_text().splitlines():
+        _, local, remote, _, _, _, _, user, _, inode, *_ = line.split()
+        if [local, remote] == ends:
+            return user == str(os.getuid()) and inode != "0"  # A closed socket has no inode, and seems to be root's.
+    return False
 
 
 async def serve(options):
@@ -92,7 +106,8 @@ async def serve(options):
 
     async def accept(reader, writer):
         try:
-            await Connection(options, reader, writer).run()
+            if is_own_client(writer):
+                await Connection(options, reader, writer).run()
         finally:
             writer.close()
 

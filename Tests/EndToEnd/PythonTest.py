@@ -2,9 +2,16 @@
 import datetime
 import decimal
 import os
+import socket
+import sys
 import unittest
+from pathlib import Path
 
 import pyodbc
+
+sys.path.append(str(Path(__file__).parents[1]))
+import ZooKeeperServer  # noqa: E402
+from ZooKeeperServer import Messages  # noqa: E402
 
 TEST_DRIVER = os.environ["TEST_DRIVER"]
 
@@ -89,6 +96,20 @@ class RealServer(unittest.TestCase):
     def test_errors_give_the_reason(self):
         with self.assertRaisesRegex(pyodbc.Error, "Object 'nonsense' not found"):
             self.cursor.execute("SELECT * FROM nonsense")
+
+    def test_other_users_are_kept_out(self):
+        zookeeper = ZooKeeperServer.Client(int(os.environ["DRILL_ZOOKEEPER"].split(":")[1]))
+        for parent in ("", os.environ["DRILL_CLUSTER"]):
+            with self.assertRaisesRegex(RuntimeError, "error -102"):  # no permission
+                zookeeper.create(parent + "/planted")
+        # The control and data ports disconnect a client that sends a request before it has logged in.
+        port = int(os.environ["DRILL_SERVER"].split(":")[1])
+        for number, handshake in ((port + 1, b"\x08\x03\x1a\x05\x0a\x01x\x18\x01"), (port + 2, b"\x08\x04")):
+            with socket.create_connection(("127.0.0.1", number), 10) as client:
+                client.sendall(Messages.to_wire(Messages.REQUEST, 1, Messages.HANDSHAKE, handshake))
+                self.assertIn(b"plain", client.recv(100))
+                client.sendall(Messages.to_wire(Messages.REQUEST, 2, 3))
+                self.assertEqual(client.recv(100), b"")
 
 
 if __name__ == "__main__":
