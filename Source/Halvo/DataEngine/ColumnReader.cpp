@@ -134,7 +134,7 @@ void ReadGeneralInterval(const ColumnReader& column, std::size_t row, SqlData& t
       general;
   general.Set(column.GetBytes(row), true);
   const std::int64_t months = std::int64_t{general.Get<Year>()} * 12 + general.Get<Month>();
-  const std::int64_t days = Drill::MonthsToDays(months) + general.Get<Day>();
+  const std::uint64_t days = Drill::MonthsToDays(months) + general.Get<Day>();
   if (days >= Support::kPowersOfTen[kMaxDayDigits]) ThrowIntervalOverflow();
   target.GetValue<Support::TDWDaySecondInterval>() = {
       {static_cast<std::uint32_t>(days), general.Get<Hour>(), general.Get<Minute>(), general.Get<Second>()},
