@@ -71,6 +71,7 @@ import os
 import re
 import socket
 import ssl
+import struct
 import sys
 import warnings
 from concurrent.futures import ThreadPoolExecutor
@@ -83,15 +84,19 @@ REAL_VERSION = re.search('^VERSION = "(.*)"', REAL_SERVER.read_text(), re.MULTIL
 
 
 def is_own_client(writer):
-    """Returns whether the client's socket belongs to the user who runs this server."""
-    def encode(address):
-        return f"{int.from_bytes(socket.inet_aton(address[0]), sys.byteorder):08X}:{address[1]:04X}"
-    ends = [encode(writer.get_extra_info(name)) for name in ("peername", "sockname")]
-    for line in Path("/proc/net/tcp").read_text().splitlines():
-        _, local, remote, _, _, _, _, user, _, inode, *_ = line.split()
-        if [local, remote] == ends:
-            return user == str(os.getuid()) and inode != "0"  # A closed socket has no inode, and seems to be root's.
-    return False
+    """Returns whether the client's socket belongs to the user who runs this server. The kernel is asked for that one socket
+    (see sock_diag(7)), because /proc/net/tcp takes milliseconds for each connection."""
+    client, server = (writer.get_extra_info(name) for name in ("peername", "sockname"))
+    sock_diag, by_family, is_request, any_state, any_cookie = 4, 20, 1, 2**32 - 1, 2**64 - 1
+    request = struct.pack("=BBxxI", socket.AF_INET, socket.IPPROTO_TCP, any_state) + struct.pack(
+        "!HH4s12x4s12x4xQ", client[1], server[1], socket.inet_aton(client[0]), socket.inet_aton(server[0]), any_cookie)
+    with socket.socket(socket.AF_NETLINK, socket.SOCK_RAW, sock_diag) as kernel:
+        kernel.send(struct.pack("=IHHII", 16 + len(request), by_family, is_request, 0, 0) + request)
+        response = kernel.recv(4096)
+    if struct.unpack_from("=H", response, 4)[0] != by_family:
+        return False
+    user, inode = struct.unpack_from("=II", response, 80)
+    return user == os.getuid() and inode != 0  # A closed socket has no inode, and seems to be root's.
 
 
 async def serve(options):
