@@ -118,6 +118,7 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
   const auto serve = [statement, listener](Request& request, Backend& backend) {
     Log(LogLevel::Debug, "Query: ", statement.sql);
     const std::unique_ptr<Rows> rows = backend.execute(statement, request.stop);
+    request.stop.restart();  // The backend may first have waited for another query to end.
     while (std::unique_ptr<RecordBatch> batch = rows->next()) {
       if (listener(&request, batch.release(), nullptr) != QRY_SUCCESS) {
         request.status = QRY_CANCELED;

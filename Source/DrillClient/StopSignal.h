@@ -34,6 +34,14 @@ class StopSignal {
                           : changed.wait(lock, canceled, std::move(isDone));
     if (!done) check();
   }
+  /// Waits until `isDone` returns true or the deadline passes. Throws like check() if the request is canceled
+  /// first; the timeout has no effect.
+  template <class Predicate>
+  void waitUntil(std::chrono::steady_clock::time_point deadline, std::unique_lock<std::mutex>& lock,
+                 std::condition_variable_any& changed, Predicate isDone) const {
+    changed.wait_until(lock, m_canceled.get_token(), deadline, std::move(isDone));
+    if (m_canceled.stop_requested()) check();
+  }
 
  private:
   std::stop_source m_canceled;

@@ -55,6 +55,7 @@ class Connection:
         self._schema = ""
         self.handshake = None
         self._queries = {}  # {query id: event that cancels the query}
+        self._running = 0  # the number of queries, including those that have no id yet
         self._tasks = set()
         self._is_closed = threading.Event()
 
@@ -75,6 +76,8 @@ class Connection:
             pass
         finally:
             self._is_closed.set()
+            SpecialQueries.COUNTERS["overtaken_queries"] += self._running
+            SpecialQueries.COUNTERS["running_queries"] -= self._running
             for stop in self._queries.values():
                 stop.set()
 
@@ -184,7 +187,7 @@ class Connection:
             response.status = AUTHENTICATION_REQUIRED
             response.mechanisms.extend(mechanisms)
             if options.encrypt:
-                response.encrypted, response.max_wrapped_size = True, Stream.MAX_WRAPPED_SIZE
+                response.encrypted, response.max_wrapped_size = True, options.max_wrapped_size
                 if handshake.sasl_support < 2:
                     response.status, response.error_message = OTHER_FAILURE, "The client can't encrypt."
         elif options.user:
@@ -212,7 +215,7 @@ class Connection:
                     if request.status != SASL_START or request.mechanism not in mechanisms:
                         raise PermissionError("unknown mechanism")
                     login = PlainLogin(self._options.user) if request.mechanism == "PLAIN" else \
-                        KerberosLogin(self._options.encrypt, Stream.MAX_WRAPPED_SIZE)
+                        KerberosLogin(self._options.encrypt, self._options.max_wrapped_size)
                 elif request.status not in (SASL_IN_PROGRESS, SASL_SUCCESS):
                     raise PermissionError("unexpected status")
                 response.data, is_complete = await asyncio.to_thread(login.step, request.data)
@@ -231,11 +234,15 @@ class Connection:
     # ---- Requests ----
 
     async def _handle_request(self, coordination_id, rpc_type, body):
+        if rpc_type == Messages.RUN_QUERY:
+            SpecialQueries.COUNTERS["overtaken_queries"] += self._running
+            self._count_query(1)
         if rpc_type != Messages.GET_SERVER_META:  # This request is part of connecting, which is never delayed.
             await asyncio.sleep(self._options.delayMs / 1000)
         if rpc_type == Messages.RUN_QUERY:
             return await self._run_query(coordination_id, Messages.RunQuery.FromString(body))
         if rpc_type == Messages.CANCEL:
+            SpecialQueries.COUNTERS["cancel_requests"] += 1
             query_id = Messages.QueryId.FromString(body)
             stop = self._queries.get((query_id.part1, query_id.part2))
             if stop:
@@ -284,6 +291,10 @@ class Connection:
 
     # ---- Queries ----
 
+    def _count_query(self, change):
+        self._running += change
+        SpecialQueries.COUNTERS["running_queries"] += change
+
     async def _run_query(self, coordination_id, request):
         sql = request.handle.server_info.decode() if request.type == PREPARED_STATEMENT else request.plan
         query_id = Messages.QueryId(part1=random.getrandbits(62), part2=-random.getrandbits(62))
@@ -306,6 +317,7 @@ class Connection:
             del result.errors[:]
         del self._queries[key]
         await self._send_request(Messages.RESULT, result)
+        self._count_query(-1)
         if self._options.queryIdLast:
             await self._send(RESPONSE, coordination_id, Messages.QUERY_ID, query_id)
 

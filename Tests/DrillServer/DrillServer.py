@@ -13,6 +13,7 @@ disconnects the clients of other users, because a client can change the database
   --mechanisms LIST        offer these SASL mechanisms, such as "PLAIN,KERBEROS"; KERBEROS reads the keytab that
                            KRB5_KTNAME names
   --encrypt                encrypt the connection after a KERBEROS login
+  --max-wrapped-size N     accept encrypted messages of at most N bytes (default 65536)
   --version V              report this Drill version (default: VERSION in ./drill-server); before 1.10, only the old handshake
                            is supported
   --rpc-version N          require this protocol version (default 5)
@@ -62,7 +63,8 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.stuck           never responds, not even to a prepare request
   protocol.stalling        sends one batch and then never ends, even if the query is canceled
   protocol.flood           200 batches of 1 MB
-  protocol.counters        flood_batches and refused_logins, counted over all connections
+  protocol.counters        counts over all connections: flood_batches, refused_logins, cancel_requests, running_queries
+                           and overtaken_queries, which still ran when their client sent another query or disconnected
   protocol.handshake       the client's handshake fields and its number of unacknowledged requests, as name and value
 """
 import argparse
@@ -78,6 +80,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 from Connection import OPTIONS, Connection
+from Transport import Stream
 
 REAL_SERVER = Path(__file__).resolve().parents[2] / "drill-server"
 REAL_VERSION = re.search('^VERSION = "(.*)"', REAL_SERVER.read_text(), re.MULTILINE)[1]
@@ -133,6 +136,7 @@ def parse_arguments():
     parser.add_argument("--user", action="append", default=[], type=lambda text: text.split(":", 1))
     parser.add_argument("--mechanisms", type=lambda text: text.split(","))
     parser.add_argument("--encrypt", action="store_true")
+    parser.add_argument("--max-wrapped-size", type=int, default=Stream.MAX_WRAPPED_SIZE)
     parser.add_argument("--version", default=REAL_VERSION)
     parser.add_argument("--rpc-version", type=int, default=5)
     parser.add_argument("--handshake-delay", type=float, default=0)

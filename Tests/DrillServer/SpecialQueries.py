@@ -46,7 +46,8 @@ _LIMITS = {
 
 
 _TABLES = {}
-COUNTERS = {"flood_batches": 0, "refused_logins": 0, "renamed_results": 0}
+COUNTERS = {"flood_batches": 0, "refused_logins": 0, "renamed_results": 0, "cancel_requests": 0, "running_queries": 0,
+            "overtaken_queries": 0}
 
 
 def table(function):

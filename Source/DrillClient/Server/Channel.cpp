@@ -17,6 +17,14 @@ namespace {
 
 // A query's queue is full when it holds this many batches; see shouldPauseReading.
 constexpr std::size_t kMaxQueuedBatches = 5;
+// This limit replaces the previous one while the server ends an abandoned query.
+constexpr std::size_t kMaxQueuedBatchesUntilEnd = 50;
+// An application often closes a cursor after the last row, but before the query's final state arrives. Such a
+// query gets this time to end by itself.
+constexpr std::chrono::milliseconds kCancelDelay(20);
+// An abandoned query delays the next query and closing for at most this time, because a Drill server never
+// ends some of them.
+constexpr std::chrono::seconds kMaxEndTime(2);
 constexpr int kMaxUnansweredPings = 2;
 constexpr std::size_t kMaxUnsentReplies = 100'000;
 // A Drill server sends a query's id at once, so only a few batches can arrive before it.
@@ -25,6 +33,13 @@ constexpr std::size_t kMaxEarlySize = 64 << 20;
 bool IsData(const Message& message) { return message.type == RpcType::QueryData; }
 
 std::size_t GetSize(const Message& message) { return sizeof(message) + message.size; }
+
+void Abandon(Channel::Call& query) {
+  const Deadline now = std::chrono::steady_clock::now();
+  query.isAbandoned = true;
+  query.cancelTime = query.batches.empty() ? now + kCancelDelay : now;
+  query.endDeadline = now + kMaxEndTime;
+}
 
 bool IsEnd(const QueryUpdate& update) {
   return update.state >= QueryState::Completed && update.state <= QueryState::Failed;
@@ -65,8 +80,14 @@ void Channel::close(std::string reason) noexcept {
   const std::lock_guard lock(m_mutex);
   if (!std::exchange(m_isOpen, false)) return;
   if (!reason.empty()) m_closeReason = std::move(reason);
-  for (const auto& [id, call] : m_pending) call->changed.notify_all();
-  for (const auto& [id, query] : m_queries) query->changed.notify_all();
+  const auto end = [](const auto& entry) {
+    Call& call = *entry.second;
+    if (call.isQuery && !call.isAbandoned) Abandon(call);
+    call.isEndAwaited = true;
+    call.changed.notify_all();
+  };
+  std::ranges::for_each(m_pending, end);
+  std::ranges::for_each(m_queries, end);
   wakeReader();
 }
 
@@ -123,7 +144,20 @@ Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSign
   return std::move(*call->response);
 }
 
-std::shared_ptr<Channel::Call> Channel::startQuery(std::string_view body) {
+// A Drill server never frees some of a canceled query's memory if the client sends another query before the
+// canceled one has ended. Other requests have no such effect.
+void Channel::waitForAbandonedQueries(const StopSignal& stop) {
+  std::unique_lock lock(m_mutex);
+  while (const std::shared_ptr<Call> ending = m_isOpen ? findEndingQuery() : nullptr) {
+    ending->isEndAwaited = true;
+    if (m_isPaused) wakeReader();
+    stop.waitUntil(ending->endDeadline, lock, ending->changed,
+                   [&] { return ending->end || ending->isRefused() || !m_isOpen; });
+  }
+}
+
+std::shared_ptr<Channel::Call> Channel::startQuery(std::string_view body, const StopSignal& stop) {
+  waitForAbandonedQueries(stop);
   auto query = std::make_shared<Call>();
   query->isQuery = true;
   send(RpcType::RunQuery, body, query);
@@ -132,16 +166,15 @@ std::shared_ptr<Channel::Call> Channel::startQuery(std::string_view body) {
 
 std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
-  const auto isRefused = [&] { return query.response && query.response->mode == MessageMode::Failure; };
   stop.wait(lock, query.changed,
-            [&] { return !query.batches.empty() || query.end || isRefused() || !m_isOpen; });
+            [&] { return !query.batches.empty() || query.end || query.isRefused() || !m_isOpen; });
   if (!query.batches.empty()) {
     Message batch = std::move(query.batches.front());
     query.batches.pop_front();
     if (m_isPaused) wakeReader();
     return batch;
   }
-  if (isRefused()) ThrowFailure(*query.response);
+  if (query.isRefused()) ThrowFailure(*query.response);
   if (!query.end) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
   if (query.end->state == QueryState::Canceled)
     throw DrillClientError{QRY_CANCELED, "The server canceled the query."};
@@ -155,7 +188,7 @@ std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
 void Channel::abandon(Call& query) noexcept {
   const std::lock_guard lock(m_mutex);
   if (query.end || !m_isOpen) return;
-  query.isAbandoned = true;
+  Abandon(query);
   query.batches.clear();
   wakeReader();
 }
@@ -172,10 +205,16 @@ void Channel::runReader() noexcept {
     for (;;) {
       while (std::optional<Message> message = m_transport->next()) dispatch(std::move(*message));
       bool isReading = false;
+      Deadline wakeTime;
       {
         const std::lock_guard lock(m_mutex);
-        cancelAbandonedQueries();
-        if (!m_isOpen) break;
+        wakeTime = std::min(nextPing, cancelAbandonedQueries());
+        if (!m_isOpen) {
+          // Disconnecting too early has the same effect as sending a query; see waitForAbandonedQueries.
+          const std::shared_ptr<Call> ending = findEndingQuery();
+          if (!ending) break;
+          wakeTime = std::min(wakeTime, ending->endDeadline);
+        }
         m_isPaused = shouldPauseReading();
         isReading = !m_isPaused;
       }
@@ -187,7 +226,7 @@ void Channel::runReader() noexcept {
         m_transport->send(EncodeMessage(MessageMode::Ping, 0, RpcType::Handshake, Acknowledgement()));
         nextPing = Clock::now() + m_heartbeat;
       }
-      if (!hasReceived) waitForEvents(isReading, nextPing);
+      if (!hasReceived) waitForEvents(isReading, wakeTime);
     }
   } catch (const std::exception& error) {
     fail(error);
@@ -195,21 +234,43 @@ void Channel::runReader() noexcept {
   m_transport->getSocket().shutDown();
 }
 
-void Channel::cancelAbandonedQueries() {
+// Returns when to call this function again.
+Deadline Channel::cancelAbandonedQueries() {
+  Deadline next = Deadline::max();
   for (const auto& [id, query] : m_queries) {
-    if (!query->isAbandoned || std::exchange(query->isCanceled, true)) continue;
-    // Coordination id 0 belongs to no pending request, so the response is ignored.
-    m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(id)));
+    if (!query->isAbandoned || query->isCanceled) continue;
+    query->isCanceled = std::chrono::steady_clock::now() >= query->cancelTime;
+    if (query->isCanceled) {
+      // Coordination id 0 belongs to no pending request, so the response is ignored.
+      m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(id)));
+    } else {
+      next = std::min(next, query->cancelTime);
+    }
   }
+  return next;
+}
+
+// Returns an abandoned query whose final state may still arrive in time, or null.
+std::shared_ptr<Channel::Call> Channel::findEndingQuery() const {
+  const auto isEnding = [now = std::chrono::steady_clock::now()](const auto& one) {
+    return one.second->isAbandoned && now < one.second->endDeadline;
+  };
+  if (const auto found = std::ranges::find_if(m_pending, isEnding); found != m_pending.end())
+    return found->second;
+  const auto found = std::ranges::find_if(m_queries, isEnding);
+  return found == m_queries.end() ? nullptr : found->second;
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
-// pauses only if a query's queue is full and no caller waits for anything else. An abandoned query has no
-// waiting caller, so it doesn't prevent the pause.
+// pauses only if a query's queue is full and no caller waits for anything else. The server can't end an
+// abandoned query during a pause, so the queues may first grow longer.
 bool Channel::shouldPauseReading() const {
-  const auto isFull = [](const auto& query) { return query.second->batches.size() >= kMaxQueuedBatches; };
+  const std::shared_ptr<Call> ending = findEndingQuery();
+  if (ending && ending->isEndAwaited) return false;
+  const std::size_t maxBatches = ending ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
+  const auto isFull = [&](const auto& query) { return query.second->batches.size() >= maxBatches; };
   const auto needsData = [&](const auto& query) { return !query.second->isAbandoned && !isFull(query); };
-  return !isAnyResponseAwaited() && std::ranges::any_of(m_queries, isFull) &&
+  return m_pending.empty() && std::ranges::any_of(m_queries, isFull) &&
          std::ranges::none_of(m_queries, needsData);
 }
 
@@ -303,7 +364,11 @@ void Channel::handleQueryUpdate(Message message) {
 
 void Channel::deliver(std::shared_ptr<Call> query, Message message) {
   if (IsData(message)) {
-    if (!query->isAbandoned) query->batches.push_back(std::move(message));
+    if (query->isAbandoned) {
+      query->cancelTime = {};  // There is more to come.
+    } else {
+      query->batches.push_back(std::move(message));
+    }
   } else if (QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) {
     query->end = std::move(update);
     m_queries.erase(*query->id);

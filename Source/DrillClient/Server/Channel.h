@@ -27,7 +27,8 @@ class Channel {
   Channel& operator=(const Channel&) = delete;
 
   bool isOpen() const;
-  /// Closes the connection. All waiting and future requests fail.
+  /// Closes the connection. All waiting and future requests fail. The destructor waits for the reader thread,
+  /// which first lets the server end the abandoned queries.
   void close() noexcept { close({}); }
   /// See Backend::closeInheritedDescriptors.
   void closeInheritedDescriptors() noexcept;
@@ -49,10 +50,16 @@ class Channel {
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
     std::optional<QueryUpdate> end;  ///< the final state
+    // These members are used only by abandoned queries.
+    Deadline cancelTime;        ///< when the reader thread sends the cancel request
+    Deadline endDeadline;       ///< when the channel stops waiting for the final state
+    bool isEndAwaited = false;  ///< whether the next query or closing waits for the final state
+
+    bool isRefused() const { return response && response->mode == MessageMode::Failure; }
   };
-  /// Sends a RunQuery request without waiting. The caller must call abandon() when it no longer needs the
-  /// query.
-  std::shared_ptr<Call> startQuery(std::string_view body);
+  /// Sends a RunQuery request as soon as the server has ended the abandoned queries, and doesn't wait for the
+  /// response. The caller must call abandon() when it no longer needs the query.
+  std::shared_ptr<Call> startQuery(std::string_view body, const StopSignal& stop);
   /// Waits for the query's next QueryData message. Returns nullopt when the query has completed.
   std::optional<Message> nextBatch(Call& query, const StopSignal& stop);
   /// Discards the query's remaining batches, and lets the reader thread cancel it. Does nothing if the query
@@ -64,6 +71,7 @@ class Channel {
   /// Returns the coordination id of the request.
   std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Call> call);
   void reply(const Message& request, MessageMode mode);
+  void waitForAbandonedQueries(const StopSignal& stop);
   void wakeReader() const noexcept;
 
   void runReader() noexcept;
@@ -72,12 +80,13 @@ class Channel {
   void handleResponse(Message message);
   void handleQueryUpdate(Message message);
   // The caller of the following functions must hold m_mutex.
+  std::shared_ptr<Call> findEndingQuery() const;
   bool shouldPauseReading() const;
   bool isAnyQueryIdPending() const;
   bool isAnyResponseAwaited() const;
   void registerQuery(const std::shared_ptr<Call>& query, std::string_view response);
   void deliver(std::shared_ptr<Call> query, Message message);
-  void cancelAbandonedQueries();
+  Deadline cancelAbandonedQueries();
 
   const std::unique_ptr<Transport> m_transport;
   const std::string m_serverName;

@@ -141,7 +141,9 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
 class ServerRows : public Rows {
  public:
   ServerRows(std::shared_ptr<Channel> channel, const PreparedStatement& statement, const StopSignal& stop)
-      : m_channel(std::move(channel)), m_stop(stop), m_query(m_channel->startQuery(EncodeQuery(statement))) {}
+      : m_channel(std::move(channel)),
+        m_stop(stop),
+        m_query(m_channel->startQuery(EncodeQuery(statement), stop)) {}
   ~ServerRows() override { m_channel->abandon(*m_query); }
 
   std::unique_ptr<RecordBatch> next() override {

@@ -12,7 +12,6 @@
 #include <cstring>
 #include <system_error>
 
-#include "DrillClient/Log.h"
 #include "DrillClient/Server/Fields.h"
 
 namespace Drill {
@@ -150,9 +149,9 @@ bool Transport::send(std::string message) noexcept {
     } else {
       m_output += message;
     }
-  } catch (const std::exception& error) {
+  } catch (const std::exception&) {
     // The server couldn't decrypt the next message if this one were missing.
-    Log(LogLevel::Error, error.what());
+    m_sendError = std::current_exception();
     m_socket->shutDown();
   }
   return sendOutput();
@@ -176,14 +175,24 @@ bool Transport::sendOutput() noexcept {
   return true;
 }
 
+std::size_t Transport::receiveBytes(std::span<char> buffer) {
+  try {
+    return m_socket->receive(buffer);
+  } catch (const ConnectionLost&) {
+    const std::lock_guard lock(m_mutex);
+    if (m_sendError) std::rethrow_exception(m_sendError);
+    throw;
+  }
+}
+
 bool Transport::receive() {
   if (m_layers.empty()) {
-    const std::size_t size = m_socket->receive(m_input.getFreeSpace());
+    const std::size_t size = receiveBytes(m_input.getFreeSpace());
     m_input.add(size);
     return size != 0;
   }
   std::array<char, 64 << 10> encoded;
-  const std::size_t size = m_socket->receive(encoded);
+  const std::size_t size = receiveBytes(encoded);
   if (size == 0) return false;
   std::string bytes(encoded.data(), size);
   const std::lock_guard lock(m_mutex);

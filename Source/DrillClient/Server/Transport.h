@@ -93,6 +93,7 @@ class Transport {
 
  private:
   bool sendOutput() noexcept;
+  std::size_t receiveBytes(std::span<char> buffer);
 
   const std::unique_ptr<Socket> m_socket;
   MessageAssembler m_input;
@@ -101,6 +102,7 @@ class Transport {
   std::mutex m_mutex;  // guards the members below
   std::vector<std::unique_ptr<EncryptionLayer>> m_layers;
   std::string m_output;
+  std::exception_ptr m_sendError;  // why a message couldn't be encrypted or stored
 };
 
 }  // namespace Drill

@@ -82,6 +82,8 @@ TEST(Security, KerberosTrustsOnlyWhatTheServerProves) {
       {{"--mechanisms", "KERBEROS", "--encrypt", "--fault", "inject@4"},
        "08S01",
        "before the encryption began"},
+      // The client's next message is too long to be encrypted.
+      {{"--mechanisms", "KERBEROS", "--encrypt", "--max-wrapped-size", "10"}, "08S01", "SASL(-1)"},
   };
   for (const auto& test : cases) {
     const ServerDouble server(test.server);

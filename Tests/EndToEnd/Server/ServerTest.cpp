@@ -176,11 +176,28 @@ TEST(Server, RefusesMoreColumnsThanOdbcCanCount) {
   EXPECT_EQ(application.QueryValue("SELECT 1"), "1");
 }
 
+// The columns of protocol.counters.
+enum Counter : SQLUSMALLINT {
+  FloodBatches = 1,
+  CancelRequests = 4,
+  RunningQueries = 5,
+  OvertakenQueries = 6
+};
+
+int ReadCounter(Application& observer, Counter counter) {
+  EXPECT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS) << observer.GetError();
+  EXPECT_EQ(SQLFetch(observer.statement), SQL_SUCCESS) << observer.GetError();
+  const int count = std::stoi(observer.GetText(counter));
+  EXPECT_EQ(SQLFetch(observer.statement), SQL_NO_DATA);  // The observer itself cancels no query.
+  observer.Close();
+  return count;
+}
+
 // Waits until the server stops sending batches of protocol.flood. Returns how many of the 200 it has sent.
 int CountFloodBatches(Application& observer) {
   int sent = 0;
   for (int before = -1; sent != before; std::this_thread::sleep_for(500ms))
-    before = std::exchange(sent, std::stoi(observer.QueryValue("SELECT * FROM protocol.counters")));
+    before = std::exchange(sent, ReadCounter(observer, FloodBatches));
   return sent;
 }
 
@@ -216,13 +233,110 @@ TEST(Server, AnApplicationMayPauseWithinALargeResult) {
   }
 }
 
+// While the queues are full, the driver's reader thread sleeps.
 TEST(Server, ClosingACursorCancelsItsQuery) {
   const ServerDouble server;
   Application application(LocalConnectionString(server.port)), observer(LocalConnectionString(server.port));
   ASSERT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_SUCCESS) << application.GetError();
   ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS) << application.GetError();
+  EXPECT_LT(CountFloodBatches(observer), 200);
   application.Close();
   EXPECT_LT(CountFloodBatches(observer), 200);
+  EXPECT_EQ(ReadCounter(observer, CancelRequests), 1);
+}
+
+// A statement on an application's connection, in addition to the application's own.
+struct SecondStatement {
+  explicit SecondStatement(Application& application) {
+    SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &handle);
+  }
+  ~SecondStatement() { SQLFreeHandle(SQL_HANDLE_STMT, handle); }
+  SQLHSTMT handle = nullptr;
+};
+
+// A half-read result keeps the driver from reading anything. The other query is first dropped half-read, and
+// then canceled before its id arrives.
+TEST(Server, ADroppedQueryEndsBesideAHalfReadResult) {
+  const ServerDouble server;
+  const std::string query = "SELECT * FROM protocol.flood";
+  Application application(LocalConnectionString(server.port, "AdvancedProperties={delayMs=30}")),
+      observer(LocalConnectionString(server.port));
+  SecondStatement second(application);
+  ASSERT_EQ(application.Execute(query), SQL_SUCCESS) << application.GetError();
+  ASSERT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_SUCCESS);
+  EXPECT_LT(CountFloodBatches(observer), 400);
+  for (int dropped = 1; dropped <= 2; ++dropped) {
+    if (dropped == 1) {
+      SQLFreeStmt(second.handle, SQL_CLOSE);
+    } else {
+      const std::jthread canceler = CancelAfter(second.handle, 10ms);
+      EXPECT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_ERROR);
+    }
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(ReadCounter(observer, CancelRequests), dropped);
+    EXPECT_EQ(ReadCounter(observer, RunningQueries), 2);  // the first query and the observer's own
+  }
+}
+
+// Otherwise, a real server would never free some of the query's memory.
+TEST(Server, ADroppedQueryEndsBeforeTheNextOneAndBeforeDisconnecting) {
+  const ServerDouble server;
+  Application observer(LocalConnectionString(server.port));
+  {
+    Application application(LocalConnectionString(server.port, "AdvancedProperties={delayMs=100}"));
+    {
+      const std::jthread canceler = CancelAfter(application.statement, 50ms);  // before the query id arrives
+      EXPECT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_ERROR);
+    }
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_SUCCESS) << application.GetError();
+      application.Close();
+    }
+  }
+  EXPECT_EQ(ReadCounter(observer, CancelRequests), 3);
+  EXPECT_EQ(ReadCounter(observer, OvertakenQueries), 0);
+}
+
+TEST(Server, AQueryThatNeverEndsDelaysOthersOnlyBriefly) {
+  const ServerDouble server;
+  const std::string endless = "SELECT * FROM protocol.stalling";
+  using Clock = std::chrono::steady_clock;
+  auto start = Clock::now();
+  const auto restart = [&start] {  // returns the time since its previous call
+    const auto previous = std::exchange(start, Clock::now());
+    return start - previous;
+  };
+  {
+    Application application(LocalConnectionString(server.port));
+    ASSERT_EQ(application.Execute(endless), SQL_SUCCESS) << application.GetError();
+    application.Close();
+    restart();
+    {
+      const std::jthread canceler = CancelAfter(application.statement, 100ms);
+      EXPECT_EQ(application.Execute("SELECT 42"), SQL_ERROR);
+      EXPECT_THAT(application.GetError(), testing::StartsWith("HY008"));
+    }
+    EXPECT_LT(restart(), 1s);
+    EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+    EXPECT_LT(restart(), 3s);
+    EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+  }
+  EXPECT_LT(restart(), 1s);
+  {
+    Application application(LocalConnectionString(server.port));
+    SecondStatement second(application);
+    ASSERT_EQ(application.Execute(endless), SQL_SUCCESS) << application.GetError();
+    ASSERT_EQ(SQLExecDirect(second.handle, ToSql(endless), SQL_NTS), SQL_SUCCESS);
+  }
+  EXPECT_LT(restart(), 3s);
+}
+
+// The application fetches the only row, but not the end of the result.
+TEST(Server, AQueryThatIsAboutToEndIsNotCanceled) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port));
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+  EXPECT_LT(ReadCounter(application, CancelRequests), 10);  // On a busy machine, some end too late.
 }
 
 TEST(Server, ASilentKdcTimesOutAndDelaysNoOtherConnection) {
