@@ -157,26 +157,29 @@ TEST_P(GetDataPartsTest, PartsAddUpToTheValueForEveryBufferSize) {
     ASSERT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
     const bool hasRoom = capacity >= param.unitSize + terminator.size();
     std::string joined;
-    for (SQLLEN length = SQL_NO_TOTAL; length == SQL_NO_TOTAL;) {
+    for (bool hasMore = true; hasMore;) {
       std::string buffer(capacity + 8, kUntouched);
+      SQLLEN length = 0;
       ASSERT_EQ(cursor->GetData(1, param.cType, buffer.data(), SQLLEN(capacity), &length, *m_ard),
                 SQL_SUCCESS);
-      ASSERT_EQ(TakeDiagnostics(), length == SQL_NO_TOTAL ? "01004 1/1" : "");
+      ASSERT_EQ(length, SQLLEN(param.joined.size() - joined.size()));
+      hasMore = TakeDiagnostics() == "01004 1/1";
+      ASSERT_EQ(hasMore, length + terminator.size() > capacity);
       ASSERT_EQ(buffer.substr(capacity), std::string(8, kUntouched));
       if (capacity < terminator.size()) break;
-      // The reported length of a truncated part is SQL_NO_TOTAL, so its terminator must show where it ends.
+      // The terminator shows where a truncated part ends.
       std::size_t size = 0;
       while (size < capacity &&
              (terminator.empty() || buffer.compare(size, terminator.size(), terminator) != 0))
         size += param.unitSize;
       ASSERT_LE(size + terminator.size(), capacity);
-      joined += buffer.substr(0, length == SQL_NO_TOTAL ? size : length);
+      joined += buffer.substr(0, hasMore ? size : length);
       if (!hasRoom) break;
       // Applications assume that a truncated part fills the buffer. A gap may remain only because a code
       // unit, or the pair of hexadecimal digits of a byte, is never split.
       const std::size_t gap = capacity - terminator.size() - size;
       const std::size_t step = param.sqlType == SQL_VARBINARY ? 2 * param.unitSize : param.unitSize;
-      ASSERT_TRUE(size > 0 && (length != SQL_NO_TOTAL || gap < step)) << size << " of " << capacity;
+      ASSERT_TRUE(size > 0 && (!hasMore || gap < step)) << size << " of " << capacity;
     }
     ASSERT_EQ(joined, hasRoom ? param.joined : "") << capacity;
     const SQLRETURN end = hasRoom ? SQL_NO_DATA : SQL_SUCCESS;

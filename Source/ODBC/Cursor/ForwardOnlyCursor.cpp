@@ -311,7 +311,8 @@ inline SQLRETURN ForwardOnlyCursor::GetVariableSizeData(Reader& reader, SQLUSMAL
         isContinued ? reader.partWriter->WriteNextPart(buffer)
                     : reader.partWriter->WriteFirstPart(value.GetBuffer(), value.GetLength(), buffer);
     hasMore = part.hasMore;
-    WriteLength(lengthOrIndicator, hasMore ? SQL_NO_TOTAL : static_cast<SQLLEN>(part.length));
+    const std::size_t rest = hasMore ? reader.partWriter->GetRestLength() : 0;
+    WriteLength(lengthOrIndicator, static_cast<SQLLEN>(part.length + rest));
   }
   if (hasMore) m_diagnostics.PostTruncation({DIAG_01004, /*row=*/1, number});
   if (!isLengthRequest) {

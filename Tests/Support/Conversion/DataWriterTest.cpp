@@ -22,9 +22,9 @@ std::string EncodeWithIcu(const std::string& utf8, const char* encoding) {
 }
 
 // Concatenates the parts as applications do: they assume that a truncated part fills the buffer up to its
-// terminator.
-std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t capacity,
-                      std::size_t unitSize) {
+// terminator. `size` is the length of the whole value.
+std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t capacity, std::size_t unitSize,
+                      std::size_t size) {
   std::string joined;
   for (bool hasMore = true; hasMore;) {
     std::string buffer(capacity + 1, '#');
@@ -32,6 +32,7 @@ std::string JoinParts(DataWriter& writer, const std::string& text, std::size_t c
     const auto part = joined.empty() ? writer.WriteFirstPart(text.data(), text.size(), target)
                                      : writer.WriteNextPart(target);
     hasMore = part.hasMore;
+    EXPECT_EQ(part.length + (hasMore ? writer.GetRestLength() : 0), size - joined.size());
     const std::size_t length = hasMore ? (capacity / unitSize - 1) * unitSize : part.length;
     EXPECT_EQ(buffer.substr(length, unitSize) + buffer.back(), std::string(unitSize, '\0') + '#');
     joined += buffer.substr(0, length);
@@ -59,7 +60,7 @@ TEST(DataWriter, EveryPartButTheLastFillsTheBuffer) {
     const std::string expected = EncodeWithIcu(text, name);
     DataWriter writer(*source, SqlCTypeMetadataFactory(encoding).CreateNewSqlCTypeMetadata(SQL_C_CHAR));
     for (std::size_t capacity = 2 * unitSize; capacity < expected.size() + 10; ++capacity) {
-      ASSERT_EQ(JoinParts(writer, text, capacity, unitSize), expected)
+      ASSERT_EQ(JoinParts(writer, text, capacity, unitSize, expected.size()), expected)
           << name << " in " << capacity << " bytes";
     }
   }

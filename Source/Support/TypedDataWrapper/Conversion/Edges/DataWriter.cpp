@@ -150,8 +150,28 @@ inline DataWriter::Part DataWriter::Write(TargetBuffer target, bool fillsTarget)
   return {length, HasMore()};
 }
 
-// ODBC requires that the two hexadecimal digits of a byte stay together.
-DataWriter::Part DataWriter::WriteNextPart(TargetBuffer target) { return Write(target, m_kind != Kind::Hex); }
+DataWriter::Part DataWriter::StartParts(const void* data, std::size_t size, TargetBuffer target) {
+  Start(data, size);
+  const Part part = WriteNextPart(target);
+  if (!part.hasMore || m_kind != Kind::Recode) return part;
+  // Measuring consumes the value, so the first part must be written again.
+  m_recodedRest = Measure(data, size);
+  Start(data, size);
+  return WriteNextPart(target);
+}
+
+DataWriter::Part DataWriter::WriteNextPart(TargetBuffer target) {
+  // ODBC requires that the two hexadecimal digits of a byte stay together.
+  const Part part = Write(target, m_kind != Kind::Hex);
+  m_recodedRest -= part.length;
+  return part;
+}
+
+std::size_t DataWriter::GetRestLength() const {
+  if (m_kind == Kind::Copy) return m_rest.size();
+  if (m_kind == Kind::Hex) return m_carryOver.size() + m_rest.size() * 2 * m_unitSize;
+  return m_recodedRest;
+}
 
 DataWriter::Part DataWriter::WritePrefix(const void* data, std::size_t size, TargetBuffer target) {
   if (m_kind == Kind::Recode) {
@@ -183,8 +203,7 @@ std::size_t DataWriter::Measure(const void* data, std::size_t size) {
 }
 
 std::size_t DataWriter::MeasureRest() {
-  if (m_kind == Kind::Copy) return m_rest.size();
-  if (m_kind == Kind::Hex) return m_carryOver.size() + m_rest.size() * 2 * m_unitSize;
+  if (m_kind != Kind::Recode) return GetRestLength();
   std::size_t length = m_carryOver.size();
   while (!m_rest.empty()) {
     std::byte rest[1024];

@@ -54,12 +54,14 @@ class DataWriter {
       CopyAtOnce(data, size, target);
       return {size, false};
     }
-    Start(data, size);
-    return WriteNextPart(target);
+    return StartParts(data, size, target);
   }
   // Writes the next part of the current value. After an encoding error, every further call throws the same
   // error.
   Part WriteNextPart(TargetBuffer target);
+  // Returns the converted length in bytes of what follows the part that was written last, without a
+  // terminator. It costs nothing, because a value that needs several parts is measured once.
+  std::size_t GetRestLength() const;
 
   // Writes as much of a value as fits, without measuring the rest. Unless the writer re-encodes, several
   // threads may call WritePrefix and Measure concurrently.
@@ -97,6 +99,7 @@ class DataWriter {
 
   std::span<const std::byte> GetSource(const void* data, std::size_t size) const;
   void Start(const void* data, std::size_t size);
+  Part StartParts(const void* data, std::size_t size, TargetBuffer target);
   bool HasMore() const { return !m_rest.empty() || !m_carryOver.empty(); }
   Report ConvertWhole(const void* data, std::size_t size, TargetBuffer target, std::int64_t& fullLength);
   std::size_t MeasureRest();
@@ -121,6 +124,7 @@ class DataWriter {
   bool m_isAtStart = false;                 // no part of the current value has been converted yet
   Transcoder m_transcoder = nullptr;        // re-encodes a whole value at once; may be null
   OwningPtr<IStreamConverter> m_converter;  // re-encodes a value in parts
+  std::size_t m_recodedRest = 0;            // the result of GetRestLength if the writer re-encodes
   std::exception_ptr m_error;               // the encoding error in the current value, if any
   std::span<const std::byte> m_carryOver;   // converted bytes in m_buffer that belong to the next part
   std::byte m_buffer[64];
