@@ -35,9 +35,16 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
       {"FROM [DRILL].a.b, ([drill].a.b)", "FROM a.b, (a.b)"},
       {"t.a[0].DRILL.a.b, t.a [0].DRILL.a.b", "t.a[0].DRILL.a.b, t.a [0].DRILL.a.b"},
       {"m[DRILL].a.b f(x)[DRILL].a.b", "m[DRILL].a.b f(x)[DRILL].a.b"},
-      // An alias or a table hides the catalog.
-      {"SELECT DRILL.a.b FROM t `Drill` JOIN DRILL.a.c", "SELECT DRILL.a.b FROM t `Drill` JOIN DRILL.a.c"},
-      {"SELECT DRILL.a.b FROM dfs.drill", "SELECT DRILL.a.b FROM dfs.drill"},
+      {"FROM\"DRILL\".a.b", "FROM a.b"},
+      // The alias of a table hides the catalog, except in the names of tables.
+      {"SELECT DRILL.a.b FROM t `Drill` JOIN DRILL.a.c", "SELECT DRILL.a.b FROM t `Drill` JOIN a.c"},
+      {"SELECT x AS drill FROM DRILL.a.b, DRILL.a.c d, (SELECT 1 FROM DRILL.a.d), DRILL.a.e ORDER BY 1, "
+       "DRILL.x.y",
+       "SELECT x AS drill FROM a.b, a.c d, (SELECT 1 FROM a.d), a.e ORDER BY 1, DRILL.x.y"},
+      {"CREATE TABLE DRILL.a.b AS SELECT EXTRACT(YEAR FROM DRILL.x.y) FROM DRILL.a.c drill",
+       "CREATE TABLE a.b AS SELECT EXTRACT(YEAR FROM DRILL.x.y) FROM a.c drill"},
+      // The second part of a name is no alias.
+      {"SELECT DRILL.a.b, r.drill FROM dfs.drill r", "SELECT a.b, r.drill FROM dfs.drill r"},
   };
   const auto isCatalog = [](const Support::kovra_wstring& name) { return name.IsEqual(u"DRILL", false); };
   for (const Case& row : cases)

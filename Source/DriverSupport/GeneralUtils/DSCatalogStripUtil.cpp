@@ -1,5 +1,6 @@
 #include "DriverSupport/GeneralUtils/DSCatalogStripUtil.h"
 
+#include <algorithm>
 #include <map>
 
 #include "Sql/Scanner.h"
@@ -7,11 +8,48 @@
 namespace Kovra::DriverSupport::DSCatalogStripUtil {
 namespace {
 
-using Tokens = std::vector<Sql::Token<char16_t>>;
+using Support::kovra_wstring;
+using Token = Sql::Token<char16_t>;
+using Tokens = std::vector<Token>;
 
 bool IsAt(const Tokens& tokens, std::size_t i, char symbol) {
   return i < tokens.size() && tokens[i].Is(symbol);
 }
+
+bool IsKeyword(const Token& token, std::initializer_list<std::u16string_view> keywords) {
+  return token.kind == Sql::TokenKind::Word &&
+         std::ranges::any_of(keywords, [&](std::u16string_view keyword) {
+           return keyword.size() == token.text.size() && kovra_wstring(token.text).IsEqual(keyword, false);
+         });
+}
+
+// Finds the places in a statement where only a table can follow. It must read all tokens in their order.
+class TableFinder {
+ public:
+  // Returns whether the next token starts the name of a table.
+  bool Read(const Token& token) {
+    if (token.Is('(')) m_clauses.push_back(Clause::None);
+    if (token.Is(')') && m_clauses.size() > 1) m_clauses.pop_back();
+    Clause& clause = m_clauses.back();
+    if (token.Is(',')) return clause == Clause::From;
+    if (IsKeyword(token, {u"JOIN", u"TABLE", u"VIEW", u"EXISTS"})) return true;
+    if (IsKeyword(token, {u"SELECT", u"GROUP", u"ORDER"})) clause = Clause::Other;
+    // Without a SELECT in the same parentheses, FROM belongs to a function such as EXTRACT(YEAR FROM column).
+    const bool isFrom = clause != Clause::None && IsKeyword(token, {u"FROM"});
+    if (isFrom) clause = Clause::From;
+    return isFrom;
+  }
+
+ private:
+  enum class Clause { None, From, Other };
+  std::vector<Clause> m_clauses = {Clause::Other};  // for each open parenthesis, and for the statement itself
+};
+
+// A sequence of tokens such as catalog.schema.table. Any other token counts as a name with one part.
+struct QualifiedName {
+  const Token& firstPart;
+  std::size_t partCount, secondPart, end;  // the last two are the indexes of tokens
+};
 
 // Returns whether [name] starts at `i`. The catalog may be in brackets whatever the server's quote is.
 // Brackets that directly follow a name, "]" or ")" enclose a subscript instead.
@@ -21,38 +59,58 @@ bool IsNameInBrackets(const Tokens& tokens, std::size_t i) {
   return !tokens[i - 1].IsName() && !tokens[i - 1].Is(']') && !tokens[i - 1].Is(')');
 }
 
-// Returns whether `name` is an alias, which hides the catalog. Only an alias may occur without a dot or a
-// closing bracket after it.
-bool IsAlias(const Tokens& tokens, const Support::kovra_wstring& name) {
+QualifiedName ReadName(const Tokens& tokens, std::size_t i) {
+  const bool isInBrackets = IsNameInBrackets(tokens, i);
+  const std::size_t firstEnd = i + (isInBrackets ? 3 : 1);
+  QualifiedName name{tokens[i + isInBrackets], 1, firstEnd + 1, firstEnd};
+  for (; IsAt(tokens, name.end, '.'); name.end += 2) ++name.partCount;
+  return name;
+}
+
+// Returns whether `name` occurs alone, so that it may be the alias of a table, which hides the catalog.
+bool IsAlias(const Tokens& tokens, const kovra_wstring& name) {
   for (std::size_t i = 0; i < tokens.size(); ++i) {
+    const bool isQualified = i > 0 && tokens[i - 1].Is('.');
     const bool isQualifier = IsAt(tokens, i + 1, '.') || IsAt(tokens, i + 1, ']');
-    if (tokens[i].IsName() && !isQualifier && name.IsEqual(tokens[i].Unquote(), false)) return true;
+    if (tokens[i].IsName() && !isQualified && !isQualifier && name.IsEqual(tokens[i].Unquote(), false))
+      return true;
   }
   return false;
 }
 
 }  // namespace
 
-Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, std::string_view identifierQuote,
-                                    const IsCatalog& isCatalog) {
+kovra_wstring StripCatalog(const kovra_wstring& query, std::string_view identifierQuote,
+                           const IsCatalog& isCatalog) {
+  enum class Meaning { Other, Catalog, HiddenCatalog };
   const std::u16string_view sql = query.GetView();
   const Tokens tokens = Sql::Tokenize(sql, identifierQuote);
-  std::map<std::u16string, bool> names;  // whether a name is a catalog in this statement
+  std::map<std::u16string, Meaning> meanings;  // of the names' first parts
+  const auto getMeaning = [&](const Token& part) {
+    const auto [found, isNew] = meanings.try_emplace(part.Unquote());
+    if (isNew && isCatalog(found->first))
+      found->second = IsAlias(tokens, found->first) ? Meaning::HiddenCatalog : Meaning::Catalog;
+    return found->second;
+  };
+
   std::u16string result;
   auto copied = sql.begin();
-  for (std::size_t i = 0, end; i < tokens.size(); i = end) {
-    const bool isInBrackets = IsNameInBrackets(tokens, i);
-    const auto& first = tokens[i + isInBrackets];
-    // A dot at `i` follows a subscript, and continues the name before it.
-    const std::size_t firstDot = i + (isInBrackets ? 3 : !tokens[i].Is('.'));
-    for (end = firstDot; IsAt(tokens, end, '.');) end += 2;
+  TableFinder finder;
+  bool isTable = false;
+  for (std::size_t i = 0; i < tokens.size();) {
+    const QualifiedName name = ReadName(tokens, i);
     // A name with a subscript is a column, such as alias.map.array[0].
-    if (!first.IsName() || end - firstDot != 4 || IsAt(tokens, end, '[')) continue;
-    const auto [name, isNew] = names.try_emplace(first.Unquote());
-    if (isNew) name->second = isCatalog(name->first) && !IsAlias(tokens, name->first);
-    if (!name->second) continue;
-    result.append(copied, tokens[i].text.begin());
-    copied = tokens[firstDot + 1].text.begin();
+    if (name.partCount == 3 && name.firstPart.IsName() && !IsAt(tokens, name.end, '[')) {
+      const Meaning meaning = getMeaning(name.firstPart);
+      if (meaning == Meaning::Catalog || (meaning == Meaning::HiddenCatalog && isTable)) {
+        result.append(copied, tokens[i].text.begin());
+        copied = tokens[name.secondPart].text.begin();
+        // The catalog's quotes may have separated the name from the word before it.
+        if (!result.empty() && Sql::IsWordCharacter(result.back())) result += u' ';
+      }
+    }
+    isTable = name.partCount == 1 && finder.Read(tokens[i]);
+    i = name.end;
   }
   return result.append(copied, sql.end());
 }
