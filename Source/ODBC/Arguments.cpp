@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <string_view>
 
 #include "ODBC/ODBCDiagnostics/DiagManager.h"
 #include "Support/PlatformAbstraction/ICU/EncodingTraits.h"
@@ -12,11 +13,25 @@ namespace Kovra::ODBC {
 
 namespace {
 
+// Decodes a string up to its first null character. Throws an error for text in another encoding, because its
+// invalid characters would become U+FFFD.
+kovra_wstring ReadAnsiText(const void* text, SQLINTEGER length, EncodingType encoding) {
+  const kovra_wstring decoded = kovra_wstring(text, length, encoding).TruncateAtNul();
+  if (decoded.Find(u"\uFFFD") < 0) return decoded;
+  const std::size_t size = length == SQL_NTS
+                               ? WideStringConverter::GetNulTerminatedStringLength(text, encoding)
+                               : static_cast<std::size_t>(length);
+  // The string may also contain U+FFFD itself.
+  if (!std::string_view(static_cast<const char*>(text), size).starts_with(decoded.GetAsString(encoding)))
+    kErrors.invalidText.Throw({EncodingTraits::GetEncodingName(encoding)});
+  return decoded;
+}
+
 kovra_wstring ReadText(TextForm form, const void* text, SQLINTEGER length, bool inBytes,
                        EncodingType ansiEncoding) {
   if (text && length < 0 && length != SQL_NTS) kErrors.invalidLength.Throw();
   return form == TextForm::Wide ? ODBCStringConverter::ConvertSQLWCHARCharsToWString(text, length, inBytes)
-                                : kovra_wstring(text, length, ansiEncoding).TruncateAtNul();
+                                : ReadAnsiText(text, length, ansiEncoding);
 }
 
 }  // namespace

@@ -126,6 +126,17 @@ TEST(TextIn, ReadsTerminatedCountedAndNullStrings) {
   kovra_wstring::SetDriverManagerEncoding(saved);
 }
 
+TEST(TextIn, RefusesTextInAnotherEncoding) {
+  const auto read = [](const char* text, SQLINTEGER length) {
+    return TextIn(reinterpret_cast<const SQLCHAR*>(text), length).Read(EncodingType::Utf8);
+  };
+  EXPECT_THROW(read("M\xFCller", SQL_NTS), ErrorException);
+  EXPECT_THROW(read("M\xFC", 2), ErrorException);
+  EXPECT_THROW(read("\uFFFDM\xFC", SQL_NTS), ErrorException);
+  EXPECT_EQ(read("M\uFFFDller", SQL_NTS), u"M\uFFFDller");
+  EXPECT_EQ(read("Ada\0\xFC", 5), u"Ada");
+}
+
 TEST(ValueOut, WritesNumbersAtTheirOwnWidth) {
   TestMessages messages;
   DiagManager diagnostics(messages);

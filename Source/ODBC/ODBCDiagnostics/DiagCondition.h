@@ -73,6 +73,7 @@ struct Errors {
   DiagCondition cursorNameTooLong{"34000", u"CursorNameTooLong"};
   DiagCondition cursorNameTaken{"3C000", u"DuplicateCursorName"};
   DiagCondition invalidChildOfEnvironment{"HY000", u"AllocNonConnInEnv"};
+  DiagCondition invalidText{"HY000", u"InvalidTextArgument"};
   DiagCondition attributeTypeUnsupported{"HY000", u"AttrTypeNotSupported"};
   DiagCondition noSuchEnvironmentAttribute{"HY000", u"CannotFindAttrType"};
   DiagCondition typeChangedWithinValue{"HY000", u"ChangeTypesInMultipartSQLGetDataNotSupported"};
