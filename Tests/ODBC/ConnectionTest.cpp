@@ -188,7 +188,9 @@ TEST_F(ConnectionTest, ReturnsAttributesWithTheirDocumentedSize) {
   EXPECT_EQ(GetStates(), "3D000");
   EXPECT_EQ(Get(SQL_ATTR_CURRENT_CATALOG), std::string("d\xC3\xBC\0", 4));
 
+  const SQLHANDLE statement = Allocate(SQL_HANDLE_STMT, m_connection);
   EXPECT_EQ(Set(SQL_ATTR_RESET_CONNECTION, 1), SQL_SUCCESS);
+  EXPECT_EQ(SQLFreeStmt(statement, SQL_CLOSE), SQL_INVALID_HANDLE);
   EXPECT_EQ(TestServer::TakeEvents(), "Reset");
   EXPECT_EQ(GetNumber<SQLUINTEGER>(SQL_ATTR_METADATA_ID), 0u);
   EXPECT_EQ(Get(SQL_ATTR_MAX_ROWS), "HY092");
@@ -224,8 +226,6 @@ TEST_F(ConnectionTest, RejectsInvalidAttributesAndValues) {
   EXPECT_EQ(Get(SQL_ATTR_ANSI_APP), "HY092");
   EXPECT_EQ(Get(SQL_ATTR_RESET_CONNECTION), "HY092");
   EXPECT_EQ(Get(SQL_ATTR_CURSOR_TYPE), "HY092");
-  Allocate(SQL_HANDLE_STMT, m_connection);
-  EXPECT_EQ(TrySet(SQL_ATTR_RESET_CONNECTION, 1), "HY000");
 }
 
 TEST_F(ConnectionTest, FreesItsStatementsAndDescriptors) {
@@ -331,7 +331,6 @@ TEST_F(Transactions, EndWhenTheConnectionIsReset) {
   Connect();
   EXPECT_EQ(TrySet(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "OK");
   EXPECT_EQ(Execute(), "Begin");
-  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, m_statement), SQL_SUCCESS);
   EXPECT_EQ(TrySet(SQL_ATTR_RESET_CONNECTION, 1), "OK");
   EXPECT_EQ(TestServer::TakeEvents(), "Rollback, Reset");
   EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);

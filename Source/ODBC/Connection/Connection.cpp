@@ -55,19 +55,26 @@ void Connection::Close() noexcept {
   }
 }
 
-void Connection::Disconnect() {
+void Connection::FreeChildren() {
   std::vector<std::shared_ptr<Statement>> statements;
   std::vector<std::shared_ptr<AppDescriptor>> descriptors;
-  bool wasConnected;
   {
     const std::lock_guard lock(m_childrenLock);
-    wasConnected = m_isConnected.exchange(false);
     statements.swap(m_statements);
     descriptors.swap(m_descriptors);
     m_cursorNames.clear();
   }
   for (const auto& statement : statements) statement->Close();
   for (const auto& descriptor : descriptors) HandleMap::Unregister(descriptor->GetHandle());
+}
+
+void Connection::Disconnect() {
+  bool wasConnected;
+  {
+    const std::lock_guard lock(m_childrenLock);
+    wasConnected = m_isConnected.exchange(false);  // From now on, SQLAllocHandle fails.
+  }
+  FreeChildren();
   const std::lock_guard sessionLock(m_sessionLock);
   try {
     m_connection->Disconnect();

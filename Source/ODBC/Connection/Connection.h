@@ -87,6 +87,8 @@ class Connection : public HandleObject, public TaskHost {
   // Returns the name that the application set, or a default name that is derived from the handle.
   kovra_wstring GetCursorName(const Statement& statement) const;
 
+  // Frees all statements and explicitly allocated descriptors. The caller must hold the connection lock.
+  void FreeChildren();
   // Returns a snapshot of the statements. The pointers keep them alive, but another thread may close them.
   std::vector<std::shared_ptr<Statement>> GetStatements() const;
 

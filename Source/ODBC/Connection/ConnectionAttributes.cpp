@@ -130,10 +130,9 @@ void ConnectionAttributes::SetForStatements(SQLINTEGER attribute, AttributeData 
 
 void ConnectionAttributes::ResetConnection(const AttributeData& value) {
   if (!IsOn(value)) kErrors.invalidValue.Throw();
-  if (!m_connection.GetStatements().empty()) {
-    kErrors.failure.Throw({u"SQL_ATTR_RESET_CONNECTION set when the connection has active statements."});
-  }
-  // The next user of a pooled connection must not see any state of the previous user.
+  // The next user of a pooled connection must not see any state of the previous user. A driver manager drops
+  // that user's handles, but may leave the driver's statements open.
+  m_connection.FreeChildren();
   m_connection.GetTransactions().EndTransaction(SQL_ROLLBACK);
   m_connection.GetDSIConnection().Reset();
   const std::lock_guard lock(m_lock);
