@@ -214,7 +214,11 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
       {"AdvancedProperties=Min_TLS=1.3|SSL=1", inside + "Min_TLS"},
       {"AdvancedProperties=TLSProtocol=tlsv13|SSL=1", inside + "TLSProtocol"},
       {"AdvancedProperties=KrbServiceHost=h", inside + "KrbServiceHost"},
+      {"AdvancedProperties=DelegationUID=bob", inside + "DelegationUID"},
       {"EnforceSaslEncrypt=1", outside + "EnforceSaslEncrypt"},
+      {"AdvancedProperties={EnforceSaslEncrypt=1",
+       "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: AdvancedProperties has an "
+       "unpaired brace or quote before \"EnforceSaslEncrypt\""},
       {"SSL=1|Min_TLS=tlsv13",
        "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: Min_TLS"},
   };
@@ -223,6 +227,32 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
   for (const ErrorCase& row : cases) {
     TestConnection connection(*environment);
     EXPECT_THAT(connection.TryToConnect(kSample + row.settings), StartsWith(row.expected)) << row.settings;
+  }
+}
+
+TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {
+  const struct {
+    std::string application, dataSource;
+    bool requiresEncryption;
+  } cases[] = {
+      {"", "EnforceSaslEncrypt=1", true},
+      {"", "{EnforceSaslEncrypt=1};", true},
+      {"", " 'EnforceSaslEncrypt=1'", true},
+      {"AdvancedProperties=QueryTimeout=600", "EnforceSaslEncrypt=1", true},
+      {"AdvancedProperties=", "\"QueryTimeout=5; enforcesaslencrypt = 1\"", true},
+      {"AdvancedProperties=EnforceSaslEncrypt=0", "EnforceSaslEncrypt=1", false},
+      {"AdvancedProperties=QueryTimeout=600", "QueryTimeout=5", false},
+  };
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  for (const auto& [application, dataSource, requiresEncryption] : cases) {
+    TestConnection connection(*environment);
+    auto settings = ParseSettings(std::string(kDirect) + "AuthenticationType=Kerberos|" + application),
+         entries = ParseSettings("AdvancedProperties=" + dataSource);
+    connection.AddDataSourceEntries(settings, entries);
+    connection.Connect(settings);
+    EXPECT_EQ(connection.GetSettings().enforceSaslEncrypt, requiresEncryption)
+        << application << " and " << dataSource;
   }
 }
 

@@ -44,6 +44,11 @@ class ITransactionStateListener {
 // may be called concurrently from other threads, but never during Connect or Disconnect.
 class IConnection : public IWarningSource, public IAttributeSource {
  public:
+  // Adds the data source's entries in odbc.ini to the settings of the application, which take precedence.
+  virtual void AddDataSourceEntries(DSIConnSettingRequestMap& settings,
+                                    DSIConnSettingRequestMap& entries) const {
+    settings.merge(entries);
+  }
   // Adds to `response` the settings that `settings` lacks, and those whose value the data source has chosen
   // itself. Requesting a setting that already has a value is an error. The ODBC layer calls this function
   // before Connect, and again whenever the application or the user has supplied more settings.

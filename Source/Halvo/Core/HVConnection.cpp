@@ -128,6 +128,12 @@ void HVConnection::CheckDisplayTimezone() {
   timezone = isUtc ? "utc" : "local";
 }
 
+void HVConnection::AddDataSourceEntries(DSIConnSettingRequestMap& settings,
+                                        DSIConnSettingRequestMap& entries) const {
+  KeepAdvancedProtection(settings, entries);
+  DSCommonConnection::AddDataSourceEntries(settings, entries);
+}
+
 bool HVConnection::PromptDialog(const DSI::DSIConnSettingResponseMap& response,
                                 DSIConnSettingRequestMap& settings, void* parentWindow,
                                 bool /*onlyRequired*/) {

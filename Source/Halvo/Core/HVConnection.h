@@ -26,6 +26,8 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   // Returns whether a setting's value must be hidden in logs.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;
 
+  void AddDataSourceEntries(DSI::DSIConnSettingRequestMap& settings,
+                            DSI::DSIConnSettingRequestMap& entries) const override;
   // Shows the setup window with all settings. Returns false if the user cancels, and throws IM008 if no
   // window can be shown.
   bool PromptDialog(const DSI::DSIConnSettingResponseMap& response, DSI::DSIConnSettingRequestMap& settings,

@@ -86,13 +86,20 @@ constexpr char kNoQuorum[] = "ZKQuorum and ZKClusterID cannot be empty.";
 constexpr char kNoHost[] = "HOST and PORT cannot be empty.";
 constexpr char kNoPrincipal[] = "KrbServiceHost and KrbServiceName cannot be empty.";
 
-// Removes enclosing braces. A connection string needs them around this value, and users copy them into
-// odbc.ini, where nothing else removes them.
+// Returns the advanced properties without enclosing braces or quotes. A connection string needs braces around
+// them, and users copy these into odbc.ini, where nothing else removes them.
+std::string UnwrapAdvancedProperties(const kovra_wstring& value) {
+  std::string text(Support::StringUtils::Trim(value.GetAsUtf8(), "; \t\n\v\f\r"));
+  for (const std::string_view pair : {"{}", "\"\"", "''"}) {
+    if (text.size() < 2 || text.front() != pair[0] || text.back() != pair[1]) continue;
+    text = text.substr(1, text.size() - 2);
+    if (pair == "{}") Support::StringUtils::ReplaceAll(text, "}}", "}");
+    break;
+  }
+  return text;
+}
 void ReadAdvancedPropertiesText(const kovra_wstring& value, Settings& settings) {
-  std::string& text = settings.advancedProperties = value.GetAsUtf8();
-  if (!text.starts_with('{') || !text.ends_with('}')) return;
-  text = text.substr(1, text.size() - 2);
-  Support::StringUtils::ReplaceAll(text, "}}", "}");
+  settings.advancedProperties = UnwrapAdvancedProperties(value);
 }
 
 constexpr HVSetting kConnectionSettings[] = {
@@ -292,8 +299,14 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
     const std::string_view property = text.substr(begin, end - begin);
     const std::size_t equals = property.find('=');
     if (equals == property.npos) continue;
-    values.try_emplace(Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals))),
-                       Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
+    const kovra_wstring key = Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals)));
+    if (key.StartsWith(u"{") || key.StartsWith(u"\"") || key.StartsWith(u"'")) {
+      // The property would be unknown, and the server would ignore it.
+      KOVRA_THROW(HVException(HVErrors::kInvalidSetting,
+                              {u"AdvancedProperties has an unpaired brace or quote before \"" +
+                               key.Substr(1) + u"\"; remove it."}));
+    }
+    values.try_emplace(key, Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
   }
   return values;
 }
@@ -342,6 +355,23 @@ const Variant* HVSetting::Find(const DSIConnSettingRequestMap& given) const {
 
 std::span<const HVSetting> GetConnectionSettings() { return kConnectionSettings; }
 std::span<const HVSetting> GetAdvancedProperties() { return kAdvancedProperties; }
+
+void KeepAdvancedProtection(DSIConnSettingRequestMap& given, const DSIConnSettingRequestMap& dataSource) {
+  constexpr char16_t kKey[] = u"AdvancedProperties";
+  const auto replacing = given.find(kKey);
+  const auto stored = dataSource.find(kKey);
+  if (replacing == given.end() || stored == dataSource.end()) return;
+  std::string text = UnwrapAdvancedProperties(replacing->second.GetWStringValue());
+  const DSIConnSettingRequestMap newValues = ParseAdvancedProperties(text),
+                                 oldValues = ParseAdvancedProperties(
+                                     UnwrapAdvancedProperties(stored->second.GetWStringValue()));
+  for (const HVSetting& setting : kAdvancedProperties) {
+    const auto old = oldValues.find(setting.key);
+    if (setting.strengthensSecurity && old != oldValues.end() && !newValues.contains(setting.key))
+      text += ";" + old->first.GetAsUtf8() + "=" + old->second.GetStringValue();
+  }
+  replacing->second = Variant(Support::Utf8ToWString(text));
+}
 
 HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& given, Support::ILogger& log) {
   Settings settings = MakeDefaults(given);

@@ -122,6 +122,11 @@ std::span<const HVSetting> GetConnectionSettings();
 // Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
+// If the application gives AdvancedProperties, they replace those of the data source. This function adds the
+// data source's properties that must not be ignored silently, unless the application gives them too.
+void KeepAdvancedProtection(DSI::DSIConnSettingRequestMap& given,
+                            const DSI::DSIConnSettingRequestMap& dataSource);
+
 // Parses the given settings. Throws if a required setting is missing or a value is invalid.
 HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
                                             Support::ILogger& log);

@@ -67,7 +67,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
   }
   DSIConnSettingRequestMap entries = LoadFromOdbcIni(dataSource);
   LogSettings(kFunction, "DSN", entries, kMask);
-  m_settings.merge(entries);  // the application's settings take precedence
+  connection.AddDataSourceEntries(m_settings, entries);
 }
 
 ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSemantics& semantics,
@@ -80,7 +80,7 @@ ConnectionSettings::ConnectionSettings(DSI::IConnection& connection, DSI::ODBCSe
   if (dataSource == m_settings.end()) kErrors.invalidConnectionString.Throw();
   DSIConnSettingRequestMap entries = LoadFromOdbcIni(dataSource->second.GetWStringValue());
   LogSettings("LoadSettings", dataSource->second.GetStringValue(), entries);
-  m_settings.merge(entries);  // the application's settings take precedence
+  connection.AddDataSourceEntries(m_settings, entries);
   LogSettings("MergedLoadSettings", "Master", m_settings);
 }
 
