@@ -23,9 +23,9 @@ std::mutex g_logMutex;
 std::FILE* g_file = nullptr;  // not closed at exit, because other threads may still log
 
 // The log contains SQL statements, so only the user may read it. A link, or a file of another user, is
-// refused, because somebody else may have placed it there.
+// refused, because somebody else may have placed it there. A named pipe must not make the caller wait.
 std::FILE* OpenFile(const char* path) {
-  const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+  const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
   struct stat status {};
   if (file >= 0 && fstat(file, &status) == 0 && status.st_uid == geteuid()) return fdopen(file, "a");
   std::fprintf(stderr, "The log \"%s\" can't be opened: %s\n", path, std::strerror(file < 0 ? errno : EPERM));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <filesystem>
@@ -187,15 +188,18 @@ TEST_F(Embedded, TheLogHasStatementsButNoSecrets) {
   EXPECT_NE(text.str().find("SELECT 'logged'"), std::string::npos) << text.str();
   EXPECT_EQ(text.str().find("Hidden7"), std::string::npos) << text.str();
 
-  // Another user may have placed a link in the log's folder.
-  const std::filesystem::path link = folder / "link.log";
+  // Another user may have placed a link or a named pipe in the log's folder.
+  const std::filesystem::path link = folder / "link.log", pipe = folder / "pipe.log";
   std::filesystem::create_symlink(file, link);
-  testing::internal::CaptureStderr();
-  DrillClient::initLogging(link.c_str(), 0);
-  EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
-  client.close();
-  DrillClient::initLogging(nullptr, 6);
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("can't be opened"), std::string::npos);
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+  for (const auto& path : {link, pipe}) {
+    testing::internal::CaptureStderr();
+    DrillClient::initLogging(path.c_str(), 0);
+    EXPECT_EQ(connect("local=embedded:1"), ConnectionStatus::Success);
+    client.close();
+    DrillClient::initLogging(nullptr, 6);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("can't be opened"), std::string::npos) << path;
+  }
   EXPECT_EQ(std::filesystem::file_size(file), text.str().size());
 }
 

@@ -21,7 +21,8 @@ std::pair<std::string, std::string> SplitExtension(const std::string& fileName) 
 }
 
 int OpenLog(const std::string& path) {
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+  const int file =
+      open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
   struct stat status {};
   if (file < 0 || fstat(file, &status) != 0) return file;
   // Terminals and /dev/null may belong to root. Only root can create such a device.

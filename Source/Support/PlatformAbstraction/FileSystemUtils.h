@@ -13,8 +13,8 @@ std::pair<std::string, std::string> SplitPath(const std::string& path);
 std::pair<std::string, std::string> SplitExtension(const std::string& fileName);
 
 // Opens a log for appending, and creates it for the user alone if it is missing. In a folder that others can
-// write, they could place a link or a file of their own under the log's name, so both are refused. Returns -1
-// on failure and leaves the reason in errno.
+// write, they could place a link or a file of their own under the log's name, so both are refused. A named
+// pipe never makes the caller wait. Returns -1 on failure and leaves the reason in errno.
 int OpenLog(const std::string& path);
 
 // These functions return false on failure and leave the reason in errno.

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <set>
@@ -190,22 +191,24 @@ TEST_F(FileTest, LogRetriesAfterAWriteFailure) {
 }
 
 // Other users may write to the folder of the logs.
-TEST_F(FileTest, LogsUseNeitherLinksNorFilesOfOtherUsers) {
+TEST_F(FileTest, LogsUseNoLinksNoPipesAndNoFilesOfOtherUsers) {
   constexpr uid_t kOtherUser = 65534;
   m_folder.Write("mine", "");
   std::filesystem::create_symlink(m_folder.GetPath("mine"), m_folder.GetPath("link.log"));
+  mkfifo(m_folder.GetPath("pipe.log").c_str(), 0666);
   const bool hasForeignFile = chown(m_folder.Write("foreign.log", "").c_str(), kOtherUser, kOtherUser) == 0;
-  for (const std::string name : {"link.log", "foreign.log"}) {
+  const std::pair<std::string, std::string> cases[] = {{"link.log", "Too many levels of symbolic links"},
+                                                       {"pipe.log", "No such device or address"},
+                                                       {"foreign.log", "Operation not permitted"}};
+  for (const auto& [name, reason] : cases) {
     if (name == "foreign.log" && !hasForeignFile) continue;  // only root can give files away
     testing::internal::CaptureStderr();
     FileHandler log(m_folder.GetPath(name), 0, 1);
     EXPECT_FALSE(log.WriteLine("x")) << name;
     EXPECT_FALSE(log.WriteLine("y")) << name;
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "The log \"" + m_folder.GetPath(name) + "\" can't be opened: " +
-                  (name == "link.log" ? "Too many levels of symbolic links" : "Operation not permitted") +
-                  "\n");
-    EXPECT_EQ(m_folder.Read(name), "");
+              "The log \"" + m_folder.GetPath(name) + "\" can't be opened: " + reason + "\n");
+    EXPECT_EQ(std::filesystem::is_fifo(m_folder.GetPath(name)) ? "" : m_folder.Read(name), "");
   }
 }
 
