@@ -484,9 +484,9 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
   EXPECT_EQ(get(1, SQL_C_SBIGINT, 0), "100 99 ");
   // A buffer length of 0 returns only the length. Once a part has been read, the C type can't change.
   EXPECT_EQ(get(2, SQL_C_WCHAR, 0), "0 10 01004");
-  EXPECT_EQ(get(2, SQL_C_CHAR, 4), "0 -4 01004");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 4), "0 5 01004");
   EXPECT_EQ(get(2, SQL_C_WCHAR, 8), "-1 99 HY000");
-  EXPECT_EQ(get(2, SQL_C_CHAR, 0), "0 -4 01004");
+  EXPECT_EQ(get(2, SQL_C_CHAR, 0), "0 2 01004");
   EXPECT_EQ(get(2, SQL_C_DEFAULT, 8), "0 2 ");
   EXPECT_STREQ(reinterpret_cast<char*>(&buffer), "lo");
   EXPECT_EQ(get(2, SQL_C_CHAR, 8), "100 99 ");
@@ -506,13 +506,12 @@ TEST_F(CursorTest, GetDataReadsEachValueOnce) {
 TEST_F(CursorTest, GetDataRepeatsTheErrorForInvalidUtf8) {
   Table table({{SQL_VARCHAR, {"good \xFF bad"}}});
   const auto cursor = Open(table);
-  char16_t buffer[3];
+  char16_t buffer[3];  // too small to reach the invalid byte
   SQLLEN length = 0;
   const auto get = [&] {
     return StateOf([&] { (void)cursor->GetData(1, SQL_C_WCHAR, buffer, sizeof buffer, &length, *m_ard); });
   };
   EXPECT_EQ(cursor->Fetch(SQL_FETCH_NEXT, 1, *m_ard, nullptr, nullptr), SQL_SUCCESS);
-  EXPECT_EQ(get() + get(), "");
   const std::string error = get();
   EXPECT_NE(error, "");
   EXPECT_EQ(get(), error);

@@ -45,22 +45,16 @@ std::size_t DataWriter::GetMaxLength(std::size_t size) const {
 
 // Re-encodes as many complete characters as fit and returns the number of bytes written.
 inline std::size_t DataWriter::Recode(std::byte* target, std::size_t available) {
-  if (m_error) std::rethrow_exception(m_error);
-  try {
-    if (m_isAtStart) {
-      m_isAtStart = false;
-      m_converter->Reset();
-      if (!m_rest.empty()) m_converter->SetSource(m_rest.data(), static_cast<std::int64_t>(m_rest.size()));
-    }
-    // The stream converter writes the terminator itself, so it needs space for it.
-    m_converter->SetTarget(target, m_isTerminated ? available + m_unitSize : available);
-    const std::int64_t length = m_converter->Convert(true);
-    if (!m_converter->HasPendingInput()) m_rest = {};
-    return static_cast<std::size_t>(length);
-  } catch (...) {
-    m_error = std::current_exception();
-    throw;
+  if (m_isAtStart) {
+    m_isAtStart = false;
+    m_converter->Reset();
+    if (!m_rest.empty()) m_converter->SetSource(m_rest.data(), static_cast<std::int64_t>(m_rest.size()));
   }
+  // The stream converter writes the terminator itself, so it needs space for it.
+  m_converter->SetTarget(target, m_isTerminated ? available + m_unitSize : available);
+  const std::int64_t length = m_converter->Convert(true);
+  if (!m_converter->HasPendingInput()) m_rest = {};
+  return static_cast<std::size_t>(length);
 }
 
 // Writes two hexadecimal digits for each byte that fits and returns the length of the output in bytes.
@@ -119,7 +113,6 @@ void DataWriter::Start(const void* data, std::size_t size) {
   m_rest = GetSource(data, size);
   m_carryOver = {};
   m_isAtStart = true;
-  if (m_error) m_error = nullptr;
 }
 
 // Re-encodes the whole value with the stateless transcoder, which is faster than the stream converter.

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <exception>
 #include <span>
 
 #include "Support/EncodingType.h"
@@ -47,8 +46,8 @@ class DataWriter {
     bool hasMore;
   };
   // Starts a new value and writes its first part. `data` must stay valid until the last part is written.
-  // Applications assume that every part but the last fills their buffer, so a character may be split between
-  // two parts.
+  // Throws ErrorException if any part of the value is invalid in its encoding. Applications assume that every
+  // part but the last fills their buffer, so a character may be split between two parts.
   Part WriteFirstPart(const void* data, std::size_t size, TargetBuffer target) {
     if (CanCopyAtOnce(size, target)) {
       CopyAtOnce(data, size, target);
@@ -56,8 +55,7 @@ class DataWriter {
     }
     return StartParts(data, size, target);
   }
-  // Writes the next part of the current value. After an encoding error, every further call throws the same
-  // error.
+  // Writes the next part of the current value.
   Part WriteNextPart(TargetBuffer target);
   // Returns the converted length in bytes of what follows the part that was written last, without a
   // terminator. It costs nothing, because a value that needs several parts is measured once.
@@ -125,7 +123,6 @@ class DataWriter {
   Transcoder m_transcoder = nullptr;        // re-encodes a whole value at once; may be null
   OwningPtr<IStreamConverter> m_converter;  // re-encodes a value in parts
   std::size_t m_recodedRest = 0;            // the result of GetRestLength if the writer re-encodes
-  std::exception_ptr m_error;               // the encoding error in the current value, if any
   std::span<const std::byte> m_carryOver;   // converted bytes in m_buffer that belong to the next part
   std::byte m_buffer[64];
 };
