@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "DSI/Client/DSIFileLogger.h"
 #include "DSI/Client/DSIMessageSource.h"
 #include "DSI/Core/DSIException.h"
+#include "Support/Exceptions/SupportExceptions.h"
 #include "TemporaryFolder.h"
 #include "TestDataSource.h"
 
@@ -66,6 +68,11 @@ TEST_F(Messages, UseTheRequestedLocaleOrFallBackToEnglish) {
     EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT, {}, locale), "[Kovra][Support] (-5) another component")
         << locale;
   EXPECT_EQ(Load(u"Plain", COMPONENT_ODBC, {}, "de"), "[Kovra][ODBC] (10001) Grüße & 🚀");
+
+  DSIFileLogger log("german.log");
+  log.SetLocale("de");
+  log.LogException("", "C", "F", Support::ProductException(u"Plain"));
+  EXPECT_NE(m_folder.Read("german.log").find("deutsch"), std::string::npos);
 }
 
 TEST_F(Messages, AreReloadedWhenTheFolderSettingChanges) {
