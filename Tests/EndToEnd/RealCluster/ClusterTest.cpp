@@ -1,4 +1,6 @@
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/socket.h>
 
 #include "Certificates.h"
 #include "EndToEnd/RealServer/RealServer.h"
@@ -23,8 +25,9 @@ class RealCluster {
 
   // Kills the server that GetConnectionString connects to.
   void KillFirstServer() const { kill(std::stoi(m_variables.at("DRILL_PIDS")), SIGKILL); }
-  bool IsFirstServer(const std::string& port) const {
-    return m_variables.at("DRILL_SERVER").ends_with(':' + port);
+  std::string GetFirstServerPort() const {
+    const std::string& address = m_variables.at("DRILL_SERVER");
+    return address.substr(address.find(':') + 1);
   }
 
  private:
@@ -81,6 +84,22 @@ TEST(RealCluster, KerberosEncryptsTheConnection) {
     EXPECT_EQ(Query(application, "SELECT * FROM cp.`employee.json`", execution).rows.size(), 1155u);
 }
 
+// Listens on a port of this machine for a moment, as any of its users could. Returns 0 or the error code.
+int TryListen(int port) {
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  const bool isListening =
+      bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(listener, 1) == 0;
+  const int error = isListening ? 0 : errno;
+  close(listener);
+  return error;
+}
+
 // The join keys spread this query's 400 million rows over the fragments of all servers.
 const std::string kDistributedQuery =
     "SELECT a.full_name FROM cp.`employee.json` a"
@@ -96,7 +115,7 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   for (int attempt = 0; attempt < 50 && !(applications[0] && applications[1]); ++attempt) {
     auto application = std::make_unique<Application>(cluster.GetZooKeeperConnectionString());
     const std::string port = application->QueryValue("SELECT user_port FROM sys.drillbits WHERE `current`");
-    applications[cluster.IsFirstServer(port)] = std::move(application);
+    applications[port == cluster.GetFirstServerPort()] = std::move(application);
   }
   for (const auto& application : applications) {
     ASSERT_TRUE(application) << "One of the two servers was never chosen.";
@@ -116,7 +135,9 @@ TEST(RealCluster, AServerThatDiesFailsTheQueriesThatItRuns) {
   }
   EXPECT_THAT(applications[true]->GetError(), testing::StartsWith("08S01"));
 
-  // ZooKeeper may still list the dead server, which the driver then skips.
+  // ZooKeeper may still list the dead server, which the driver then skips. It would send the password to a
+  // program that had taken the dead server's port.
+  EXPECT_EQ(TryListen(std::stoi(cluster.GetFirstServerPort())), EADDRINUSE);
   for (int i = 0; i < 5; ++i) EXPECT_EQ(TryConnect(cluster.GetZooKeeperConnectionString()), "connected");
 }
 
