@@ -297,6 +297,22 @@ TEST(Server, ADroppedQueryEndsBeforeTheNextOneAndBeforeDisconnecting) {
   EXPECT_EQ(ReadCounter(observer, OvertakenQueries), 0);
 }
 
+// The server has already sent hundreds of small batches of the half-read result. The driver must buffer them
+// to receive the final state of the dropped query behind them.
+TEST(Server, AHalfReadResultDoesNotDelayTheQueryAfterADroppedOne) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port, "AdvancedProperties={rowsPerBatch=1}"));
+  SecondStatement second(application);
+  const std::string query = MakeEndlessQuery("a.employee_id");
+  ASSERT_EQ(application.Execute(query), SQL_SUCCESS) << application.GetError();
+  std::this_thread::sleep_for(500ms);
+  ASSERT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_SUCCESS);
+  SQLFreeStmt(second.handle, SQL_CLOSE);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(SQLExecDirect(second.handle, ToSql("SELECT 1"), SQL_NTS), SQL_SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 1500ms);
+}
+
 TEST(Server, AQueryThatNeverEndsDelaysOthersOnlyBriefly) {
   const ServerDouble server;
   const std::string endless = "SELECT * FROM protocol.stalling";
