@@ -34,19 +34,15 @@ bool IsData(const Message& message) { return message.type == RpcType::QueryData;
 
 std::size_t GetSize(const Message& message) { return sizeof(message) + message.size; }
 
-void Abandon(Channel::Call& query) {
+void Abandon(Channel::Query& query) {
   const Deadline now = std::chrono::steady_clock::now();
-  query.isAbandoned = true;
+  query.state = Channel::Query::State::Abandoned;
   query.cancelTime = query.batches.empty() ? now + kCancelDelay : now;
   query.endDeadline = now + kMaxEndTime;
 }
 
 bool IsEnd(const QueryUpdate& update) {
   return update.state >= QueryState::Completed && update.state <= QueryState::Failed;
-}
-
-[[noreturn]] void ThrowFailure(const Message& response) {
-  throw DrillClientError{QRY_FAILURE, ReadFailure(response)};
 }
 
 }  // namespace
@@ -80,14 +76,12 @@ void Channel::close(std::string reason) noexcept {
   const std::lock_guard lock(m_mutex);
   if (!std::exchange(m_isOpen, false)) return;
   if (!reason.empty()) m_closeReason = std::move(reason);
-  const auto end = [](const auto& entry) {
-    Call& call = *entry.second;
-    if (call.isQuery && !call.isAbandoned) Abandon(call);
-    call.isEndAwaited = true;
-    call.changed.notify_all();
-  };
-  std::ranges::for_each(m_pending, end);
-  std::ranges::for_each(m_queries, end);
+  for (const auto& request : m_requests) request->changed.notify_all();
+  for (const auto& query : m_queries) {
+    if (query->state == Query::State::Running) Abandon(*query);
+    query->isEndAwaited = true;
+    query->changed.notify_all();
+  }
   wakeReader();
 }
 
@@ -114,80 +108,79 @@ DrillClientError Channel::getCloseError() const {
 
 // ---- Requests ----
 
-std::int32_t Channel::send(RpcType type, std::string_view body, std::shared_ptr<Call> call) {
-  std::int32_t id = 0;
+template <class T>
+void Channel::send(RpcType type, std::string_view body, const std::shared_ptr<T>& request,
+                   std::vector<std::shared_ptr<T>>& list) {
   std::string message;
   {
     const std::lock_guard lock(m_mutex);
     if (!m_isOpen) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-    id = ++m_lastId;
-    message = EncodeMessage(MessageMode::Request, id, type, body);
-    m_pending.emplace(id, std::move(call));
+    request->coordinationId = ++m_lastId;
+    message = EncodeMessage(MessageMode::Request, request->coordinationId, type, body);
+    list.push_back(request);
     if (m_isPaused) wakeReader();
   }
   if (!m_transport->send(std::move(message))) wakeReader();
-  return id;
 }
 
 Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSignal& stop) {
-  const auto call = std::make_shared<Call>();
-  const std::int32_t id = send(type, body, call);
+  const auto request = std::make_shared<Request>();
+  send(type, body, request, m_requests);
   std::unique_lock lock(m_mutex);
   try {
-    stop.wait(lock, call->changed, [&] { return call->response || !m_isOpen; });
+    stop.wait(lock, request->changed, [&] { return request->response || !m_isOpen; });
   } catch (...) {
-    m_pending.erase(id);
+    std::erase(m_requests, request);
     throw;
   }
-  if (!call->response) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-  if (call->response->mode == MessageMode::Failure) ThrowFailure(*call->response);
-  return std::move(*call->response);
+  if (!request->response) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (request->response->mode == MessageMode::Failure)
+    throw DrillClientError{QRY_FAILURE, ReadFailure(*request->response)};
+  return std::move(*request->response);
 }
 
 // A Drill server never frees some of a canceled query's memory if the client sends another query before the
 // canceled one has ended. Other requests have no such effect.
 void Channel::waitForAbandonedQueries(const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
-  while (const std::shared_ptr<Call> ending = m_isOpen ? findEndingQuery() : nullptr) {
+  while (const std::shared_ptr<Query> ending = m_isOpen ? findEndingQuery() : nullptr) {
     ending->isEndAwaited = true;
     if (m_isPaused) wakeReader();
     stop.waitUntil(ending->endDeadline, lock, ending->changed,
-                   [&] { return ending->end || ending->isRefused() || !m_isOpen; });
+                   [&] { return ending->state == Query::State::Ended || !m_isOpen; });
   }
 }
 
-std::shared_ptr<Channel::Call> Channel::startQuery(std::string_view body, const StopSignal& stop) {
+std::shared_ptr<Channel::Query> Channel::startQuery(std::string_view body, const StopSignal& stop) {
   waitForAbandonedQueries(stop);
-  auto query = std::make_shared<Call>();
-  query->isQuery = true;
-  send(RpcType::RunQuery, body, query);
+  auto query = std::make_shared<Query>();
+  send(RpcType::RunQuery, body, query, m_queries);
   return query;
 }
 
-std::optional<Message> Channel::nextBatch(Call& query, const StopSignal& stop) {
+std::optional<Message> Channel::nextBatch(Query& query, const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
   stop.wait(lock, query.changed,
-            [&] { return !query.batches.empty() || query.end || query.isRefused() || !m_isOpen; });
+            [&] { return !query.batches.empty() || query.state == Query::State::Ended || !m_isOpen; });
   if (!query.batches.empty()) {
     Message batch = std::move(query.batches.front());
     query.batches.pop_front();
     if (m_isPaused) wakeReader();
     return batch;
   }
-  if (query.isRefused()) ThrowFailure(*query.response);
-  if (!query.end) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-  if (query.end->state == QueryState::Canceled)
+  if (query.state != Query::State::Ended) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (query.finalUpdate.state == QueryState::Canceled)
     throw DrillClientError{QRY_CANCELED, "The server canceled the query."};
-  if (query.end->state == QueryState::Failed)
-    throw DrillClientError{QRY_FAILURE, ToString(query.end->errors)};
+  if (query.finalUpdate.state == QueryState::Failed)
+    throw DrillClientError{QRY_FAILURE, ToString(query.finalUpdate.errors)};
   return std::nullopt;
 }
 
 // The reader thread sends the cancel request, because an abandoned query must not fail to end for lack of
 // memory here.
-void Channel::abandon(Call& query) noexcept {
+void Channel::abandon(Query& query) noexcept {
   const std::lock_guard lock(m_mutex);
-  if (query.end || !m_isOpen) return;
+  if (query.state == Query::State::Ended || !m_isOpen) return;
   Abandon(query);
   query.batches.clear();
   wakeReader();
@@ -211,7 +204,7 @@ void Channel::runReader() noexcept {
         wakeTime = std::min(nextPing, cancelAbandonedQueries());
         if (!m_isOpen) {
           // Disconnecting too early has the same effect as sending a query; see waitForAbandonedQueries.
-          const std::shared_ptr<Call> ending = findEndingQuery();
+          const std::shared_ptr<Query> ending = findEndingQuery();
           if (!ending) break;
           wakeTime = std::min(wakeTime, ending->endDeadline);
         }
@@ -237,45 +230,40 @@ void Channel::runReader() noexcept {
 // Returns when to call this function again.
 Deadline Channel::cancelAbandonedQueries() {
   Deadline next = Deadline::max();
-  for (const auto& [id, query] : m_queries) {
-    if (!query->isAbandoned || query->isCanceled) continue;
-    query->isCanceled = std::chrono::steady_clock::now() >= query->cancelTime;
-    if (query->isCanceled) {
-      // Coordination id 0 belongs to no pending request, so the response is ignored.
-      m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(id)));
-    } else {
+  for (const auto& query : m_queries) {
+    if (query->state != Query::State::Abandoned || !query->id) continue;
+    if (std::chrono::steady_clock::now() < query->cancelTime) {
       next = std::min(next, query->cancelTime);
+    } else {
+      // No request has the coordination id 0, so the response is ignored.
+      m_transport->send(EncodeMessage(MessageMode::Request, 0, RpcType::CancelQuery, Encode(*query->id)));
+      query->state = Query::State::Canceling;
     }
   }
   return next;
 }
 
 // Returns an abandoned query whose final state may still arrive in time, or null.
-std::shared_ptr<Channel::Call> Channel::findEndingQuery() const {
-  const auto isEnding = [now = std::chrono::steady_clock::now()](const auto& one) {
-    return one.second->isAbandoned && now < one.second->endDeadline;
+std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
+  const auto isEnding = [now = std::chrono::steady_clock::now()](const auto& query) {
+    return query->state != Query::State::Running && now < query->endDeadline;
   };
-  if (const auto found = std::ranges::find_if(m_pending, isEnding); found != m_pending.end())
-    return found->second;
   const auto found = std::ranges::find_if(m_queries, isEnding);
-  return found == m_queries.end() ? nullptr : found->second;
+  return found == m_queries.end() ? nullptr : *found;
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
 // pauses only if a query's queue is full and no caller waits for anything else. The server can't end an
 // abandoned query during a pause, so the queues may first grow longer.
 bool Channel::shouldPauseReading() const {
-  const std::shared_ptr<Call> ending = findEndingQuery();
-  if (ending && ending->isEndAwaited) return false;
+  const std::shared_ptr<Query> ending = findEndingQuery();
+  if (!m_requests.empty() || isAnyQueryIdPending() || (ending && ending->isEndAwaited)) return false;
   const std::size_t maxBatches = ending ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
-  const auto isFull = [&](const auto& query) { return query.second->batches.size() >= maxBatches; };
-  const auto needsData = [&](const auto& query) { return !query.second->isAbandoned && !isFull(query); };
-  return m_pending.empty() && std::ranges::any_of(m_queries, isFull) &&
-         std::ranges::none_of(m_queries, needsData);
-}
-
-bool Channel::isAnyResponseAwaited() const {
-  return std::ranges::any_of(m_pending, [](const auto& one) { return !one.second->isAbandoned; });
+  const auto isFull = [&](const auto& query) { return query->batches.size() >= maxBatches; };
+  const auto needsData = [&](const auto& query) {
+    return query->state == Query::State::Running && !isFull(query);
+  };
+  return std::ranges::any_of(m_queries, isFull) && std::ranges::none_of(m_queries, needsData);
 }
 
 void Channel::waitForEvents(bool isReading, Deadline deadline) {
@@ -318,43 +306,55 @@ void Channel::dispatch(Message message) {
 void Channel::handleResponse(Message message) {
   const std::lock_guard lock(m_mutex);
   if (message.id < 0 || message.id > m_lastId) throw DamagedMessage();
-  const auto found = m_pending.find(message.id);
-  if (found == m_pending.end()) return;
-  // If registerQuery throws, the call must still be in m_pending, so that close() wakes the waiting thread.
-  const std::shared_ptr<Call> call = found->second;
-  if (call->isQuery && message.mode == MessageMode::Response) registerQuery(call, message.body);
-  m_pending.erase(found);
-  call->response = std::move(message);
-  call->changed.notify_all();
+  if (const auto found = std::ranges::find(m_requests, message.id, &Request::coordinationId);
+      found != m_requests.end()) {
+    (*found)->response = std::move(message);
+    (*found)->changed.notify_all();
+    m_requests.erase(found);
+  } else if (const auto query = std::ranges::find(m_queries, message.id, &Query::coordinationId);
+             query != m_queries.end() && !(*query)->id) {
+    handleQueryResponse(*query, message);
+  }
+}
+
+void Channel::handleQueryResponse(std::shared_ptr<Query> query, const Message& response) {
+  if (response.mode == MessageMode::Failure) {
+    QueryUpdate refusal;
+    refusal.state = QueryState::Failed;
+    ReadMessage(response.body, refusal.errors);
+    end(query, std::move(refusal));
+  } else {
+    QueryId id;
+    ReadMessage(response.body, id);
+    if (id == QueryId() || std::ranges::find(m_queries, id, &Query::id) != m_queries.end())
+      throw DamagedMessage();
+    query->id = id;
+    const auto [first, last] = m_earlyMessages.equal_range(id);
+    for (auto early = first; early != last; ++early) {
+      m_earlySize -= GetSize(early->second);
+      deliver(query, std::move(early->second));
+    }
+    m_earlyMessages.erase(first, last);
+  }
   if (!isAnyQueryIdPending()) {
     m_earlyMessages.clear();
     m_earlySize = 0;
   }
 }
 
-void Channel::registerQuery(const std::shared_ptr<Call>& query, std::string_view response) {
-  QueryId id;
-  ReadMessage(response, id);
-  if (id == QueryId() || !m_queries.emplace(id, query).second) throw DamagedMessage();
-  query->id = id;
-  const auto [begin, end] = m_earlyMessages.equal_range(id);
-  for (auto early = begin; early != end; ++early) {
-    m_earlySize -= GetSize(early->second);
-    deliver(query, std::move(early->second));
-  }
-  m_earlyMessages.erase(begin, end);
-}
-
 bool Channel::isAnyQueryIdPending() const {
-  return std::ranges::any_of(m_pending, [](const auto& one) { return one.second->isQuery; });
+  return std::ranges::any_of(m_queries, [](const auto& query) { return !query->id; });
 }
 
 void Channel::handleQueryUpdate(Message message) {
   const QueryId id = ReadQueryUpdate(message).id;
   const std::lock_guard lock(m_mutex);
-  if (const auto found = m_queries.find(id); found != m_queries.end()) {
-    deliver(found->second, std::move(message));
-  } else if (isAnyQueryIdPending() && (!IsData(message) || isAnyResponseAwaited())) {
+  const auto mayBelongTo = [&](const auto& query) {
+    return !query->id && (!IsData(message) || query->state == Query::State::Running);
+  };
+  if (const auto found = std::ranges::find(m_queries, id, &Query::id); found != m_queries.end()) {
+    deliver(*found, std::move(message));
+  } else if (std::ranges::any_of(m_queries, mayBelongTo)) {
     if (m_earlySize > kMaxEarlySize)
       throw ConnectionLost("the server sent too much data for unknown queries");
     m_earlySize += GetSize(message);
@@ -362,17 +362,21 @@ void Channel::handleQueryUpdate(Message message) {
   }
 }
 
-void Channel::deliver(std::shared_ptr<Call> query, Message message) {
-  if (IsData(message)) {
-    if (query->isAbandoned) {
-      query->cancelTime = {};  // There is more to come.
-    } else {
-      query->batches.push_back(std::move(message));
-    }
-  } else if (QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) {
-    query->end = std::move(update);
-    m_queries.erase(*query->id);
+void Channel::deliver(std::shared_ptr<Query> query, Message message) {
+  if (!IsData(message)) {
+    if (QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) end(query, std::move(update));
+  } else if (query->state == Query::State::Running) {
+    query->batches.push_back(std::move(message));
+    query->changed.notify_all();
+  } else {
+    query->cancelTime = {};  // There is more to come.
   }
+}
+
+void Channel::end(std::shared_ptr<Query> query, QueryUpdate update) {
+  std::erase(m_queries, query);
+  query->state = Query::State::Ended;
+  query->finalUpdate = std::move(update);
   query->changed.notify_all();
 }
 

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "DrillClient/Server/Messages.h"
 #include "DrillClient/Server/Transport.h"
@@ -40,36 +41,49 @@ class Channel {
   /// Sends a request and waits for its response.
   Message sendAndWait(RpcType type, std::string_view body, const StopSignal& stop);
 
-  /// The state of one request, shared by its caller and the reader thread. The channel's mutex guards all
-  /// members except `changed`.
-  struct Call {
+  /// A query, shared by its caller and the reader thread. The channel's mutex guards all members except
+  /// `changed`.
+  struct Query {
+    enum class State {
+      Running,    ///< The caller needs the batches.
+      Abandoned,  ///< The caller called abandon(). The query is canceled at `cancelTime`, if it hasn't ended.
+      Canceling,  ///< The cancel request was sent.
+      Ended       ///< The server has refused the query or sent its final state.
+    };
+
+    std::int32_t coordinationId = 0;  ///< identifies the RunQuery request
     std::condition_variable_any changed;
-    std::optional<Message> response;
-    // The remaining members are used only by queries.
-    bool isQuery = false, isAbandoned = false, isCanceled = false;
+    State state = State::Running;
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
-    std::optional<QueryUpdate> end;  ///< the final state
-    // These members are used only by abandoned queries.
+    QueryUpdate finalUpdate;  ///< set when the query has ended
+    // These members are used only after the query was abandoned.
     Deadline cancelTime;        ///< when the reader thread sends the cancel request
     Deadline endDeadline;       ///< when the channel stops waiting for the final state
     bool isEndAwaited = false;  ///< whether the next query or closing waits for the final state
-
-    bool isRefused() const { return response && response->mode == MessageMode::Failure; }
   };
   /// Sends a RunQuery request as soon as the server has ended the abandoned queries, and doesn't wait for the
   /// response. The caller must call abandon() when it no longer needs the query.
-  std::shared_ptr<Call> startQuery(std::string_view body, const StopSignal& stop);
+  std::shared_ptr<Query> startQuery(std::string_view body, const StopSignal& stop);
   /// Waits for the query's next QueryData message. Returns nullopt when the query has completed.
-  std::optional<Message> nextBatch(Call& query, const StopSignal& stop);
+  std::optional<Message> nextBatch(Query& query, const StopSignal& stop);
   /// Discards the query's remaining batches, and lets the reader thread cancel it. Does nothing if the query
   /// has already ended.
-  void abandon(Call& query) noexcept;
+  void abandon(Query& query) noexcept;
 
  private:
+  /// A request other than a query. The channel's mutex guards all members except `changed`.
+  struct Request {
+    std::int32_t coordinationId = 0;
+    std::condition_variable_any changed;
+    std::optional<Message> response;
+  };
+
   void close(std::string reason) noexcept;
-  /// Returns the coordination id of the request.
-  std::int32_t send(RpcType type, std::string_view body, std::shared_ptr<Call> call);
+  /// Adds the request to `list`, which is m_requests or m_queries, and sends it.
+  template <class T>
+  void send(RpcType type, std::string_view body, const std::shared_ptr<T>& request,
+            std::vector<std::shared_ptr<T>>& list);
   void reply(const Message& request, MessageMode mode);
   void waitForAbandonedQueries(const StopSignal& stop);
   void wakeReader() const noexcept;
@@ -80,12 +94,12 @@ class Channel {
   void handleResponse(Message message);
   void handleQueryUpdate(Message message);
   // The caller of the following functions must hold m_mutex.
-  std::shared_ptr<Call> findEndingQuery() const;
+  std::shared_ptr<Query> findEndingQuery() const;
   bool shouldPauseReading() const;
   bool isAnyQueryIdPending() const;
-  bool isAnyResponseAwaited() const;
-  void registerQuery(const std::shared_ptr<Call>& query, std::string_view response);
-  void deliver(std::shared_ptr<Call> query, Message message);
+  void handleQueryResponse(std::shared_ptr<Query> query, const Message& response);
+  void deliver(std::shared_ptr<Query> query, Message message);
+  void end(std::shared_ptr<Query> query, QueryUpdate update);
   Deadline cancelAbandonedQueries();
 
   const std::unique_ptr<Transport> m_transport;
@@ -94,16 +108,14 @@ class Channel {
   const int m_wake;                 // an eventfd that wakes the reader thread
   std::size_t m_unsentReplies = 0;  // used only by the reader thread
 
-  mutable std::mutex m_mutex;  // guards the members below and all Call objects
+  mutable std::mutex m_mutex;  // guards the members below, the requests and the queries
   bool m_isOpen = true;
   // The reason for a regular close. It is stored in advance, because closing must not need memory.
   std::string m_closeReason = "[30001] The connection was closed.";
   bool m_isPaused = false;  // whether the reader has stopped reading the socket
   std::int32_t m_lastId = 0;
-  // The requests that have no response yet, by coordination id.
-  std::map<std::int32_t, std::shared_ptr<Call>> m_pending;
-  // The queries that are running on the server.
-  std::map<QueryId, std::shared_ptr<Call>> m_queries;
+  std::vector<std::shared_ptr<Request>> m_requests;  // those that have no response yet
+  std::vector<std::shared_ptr<Query>> m_queries;     // those that haven't ended
   // The server may send a query's batches and even its final state before the response with the query id.
   // Such messages wait here.
   std::multimap<QueryId, Message> m_earlyMessages;

@@ -161,7 +161,7 @@ class ServerRows : public Rows {
  private:
   const std::shared_ptr<Channel> m_channel;
   const StopSignal& m_stop;
-  const std::shared_ptr<Channel::Call> m_query;
+  const std::shared_ptr<Channel::Query> m_query;
 };
 
 }  // namespace
