@@ -253,8 +253,9 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
-// pauses only if a query's queue is full and no caller waits for anything else. The server can't end an
-// abandoned query during a pause, so the queues may first grow longer.
+// pauses only if a query's queue is full and no caller waits for anything else. The final state of an
+// abandoned query may arrive behind the batches of others, so the queues may first grow longer, and without
+// limit while a caller waits for that state.
 bool Channel::shouldPauseReading() const {
   const std::shared_ptr<Query> ending = findEndingQuery();
   if (!m_requests.empty() || isAnyQueryIdPending() || (ending && ending->isEndAwaited)) return false;

@@ -46,8 +46,9 @@ class Channel {
   struct Query {
     enum class State {
       Running,    ///< The caller needs the batches.
-      Abandoned,  ///< The caller called abandon(). The query is canceled at `cancelTime`, if it hasn't ended.
-      Canceling,  ///< The cancel request was sent.
+      Abandoned,  ///< The batches are discarded. The reader thread will cancel the query, unless it ends
+                  ///< first.
+      Canceling,  ///< The reader thread has sent the cancel request.
       Ended       ///< The server has refused the query or sent its final state.
     };
 

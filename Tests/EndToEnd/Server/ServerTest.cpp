@@ -297,8 +297,8 @@ TEST(Server, ADroppedQueryEndsBeforeTheNextOneAndBeforeDisconnecting) {
   EXPECT_EQ(ReadCounter(observer, OvertakenQueries), 0);
 }
 
-// The server has already sent many small batches of the half-read result. The driver must buffer them
-// to receive the final state of the dropped query behind them.
+// The server has already sent many small batches of the half-read result. The driver must buffer them to
+// receive the final state of the dropped query behind them.
 TEST(Server, AHalfReadResultDoesNotDelayTheQueryAfterADroppedOne) {
   const ServerDouble server;
   Application application(LocalConnectionString(server.port, "AdvancedProperties={rowsPerBatch=1}"));
