@@ -79,7 +79,6 @@ void Channel::close(std::string reason) noexcept {
   for (const auto& request : m_requests) request->changed.notify_all();
   for (const auto& query : m_queries) {
     if (query->state == Query::State::Running) Abandon(*query);
-    query->isEndAwaited = true;
     query->changed.notify_all();
   }
   wakeReader();
@@ -143,8 +142,12 @@ Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSign
 // canceled one has ended. Other requests have no such effect.
 void Channel::waitForAbandonedQueries(const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
+  struct Counter {
+    explicit Counter(int& count) : m_count(count) { ++m_count; }
+    ~Counter() { --m_count; }
+    int& m_count;
+  } const counter(m_waitingStarts);
   while (const std::shared_ptr<Query> ending = m_isOpen ? findEndingQuery() : nullptr) {
-    ending->isEndAwaited = true;
     if (m_isPaused) wakeReader();
     stop.waitUntil(ending->endDeadline, lock, ending->changed,
                    [&] { return ending->state == Query::State::Ended || !m_isOpen; });
@@ -180,7 +183,7 @@ std::optional<Message> Channel::nextBatch(Query& query, const StopSignal& stop) 
 // memory here.
 void Channel::abandon(Query& query) noexcept {
   const std::lock_guard lock(m_mutex);
-  if (query.state == Query::State::Ended || !m_isOpen) return;
+  if (query.state != Query::State::Running || !m_isOpen) return;
   Abandon(query);
   query.batches.clear();
   wakeReader();
@@ -257,9 +260,9 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
 // abandoned query may arrive behind the batches of others, so the queues may first grow longer, and without
 // limit while a caller waits for that state.
 bool Channel::shouldPauseReading() const {
-  const std::shared_ptr<Query> ending = findEndingQuery();
-  if (!m_requests.empty() || isAnyQueryIdPending() || (ending && ending->isEndAwaited)) return false;
-  const std::size_t maxBatches = ending ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
+  const bool hasEndingQuery = findEndingQuery() != nullptr, isEndAwaited = m_waitingStarts > 0 || !m_isOpen;
+  if (!m_requests.empty() || isAnyQueryIdPending() || (hasEndingQuery && isEndAwaited)) return false;
+  const std::size_t maxBatches = hasEndingQuery ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
   const auto isFull = [&](const auto& query) { return query->batches.size() >= maxBatches; };
   const auto needsData = [&](const auto& query) {
     return query->state == Query::State::Running && !isFull(query);

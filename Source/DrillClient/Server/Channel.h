@@ -59,9 +59,8 @@ class Channel {
     std::deque<Message> batches;
     QueryUpdate finalUpdate;  ///< set when the query has ended
     // These members are used only after the query was abandoned.
-    Deadline cancelTime;        ///< when the reader thread sends the cancel request
-    Deadline endDeadline;       ///< when the channel stops waiting for the final state
-    bool isEndAwaited = false;  ///< whether the next query or closing waits for the final state
+    Deadline cancelTime;   ///< when the reader thread sends the cancel request
+    Deadline endDeadline;  ///< when the channel stops waiting for the final state
   };
   /// Sends a RunQuery request as soon as the server has ended the abandoned queries, and doesn't wait for the
   /// response. The caller must call abandon() when it no longer needs the query.
@@ -117,6 +116,7 @@ class Channel {
   std::int32_t m_lastId = 0;
   std::vector<std::shared_ptr<Request>> m_requests;  // those that have no response yet
   std::vector<std::shared_ptr<Query>> m_queries;     // those that haven't ended
+  int m_waitingStarts = 0;  // the calls of startQuery that wait for the end of the abandoned queries
   // The server may send a query's batches and even its final state before the response with the query id.
   // Such messages wait here.
   std::multimap<QueryId, Message> m_earlyMessages;
