@@ -53,9 +53,10 @@ constexpr struct {
     {u"SQL_WCHAR", u"char"},
 };
 
-// Drill knows these functions only inside an escape, and only in upper case.
-constexpr Text kEscapeOnlyFunctions[] = {u"CURDATE", u"CURTIME", u"IFNULL", u"LCASE",
-                                         u"LOCATE",  u"PI",      u"UCASE"};
+// Drill knows these functions only inside an escape, and only in upper case. CONCAT also exists outside, but
+// ignores NULL there.
+constexpr Text kEscapeOnlyFunctions[] = {u"CONCAT", u"CURDATE", u"CURTIME", u"IFNULL",
+                                         u"LCASE",  u"LOCATE",  u"PI",      u"UCASE"};
 
 constexpr Text kBlanks = u" \v\n\t\r\f";
 

@@ -12,6 +12,7 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
       {"{fn UCASE(s)} || {fn LCASE({fn LTRIM(s)})}", "ABCabc"},
       {"{fn IFNULL(n, 0)} + {fn LOCATE('b', s)}", "125"},
       {"{fn FLOOR({fn PI()})} = 3", "1"},
+      {"{fn CONCAT(missing, '!')}", "NULL"},
       {"{fn CURDATE()} IS NOT NULL AND {fn CURTIME()} IS NOT NULL", "1"},
       {"CAST({fn CONVERT('P1Y2M', SQL_INTERVAL_YEAR_TO_MONTH)} AS VARCHAR)", "1 year 2 months "},
       {"CAST({fn CONVERT('PT2H', SQL_INTERVAL_HOUR)} AS VARCHAR)", "0 days 2:0:0.0"},
