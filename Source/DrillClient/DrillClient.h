@@ -291,7 +291,6 @@ struct ServerInfo {
   IdentifierCase identifierCase = IdentifierCase::Mixed, quotedIdentifierCase = IdentifierCase::Mixed;
   std::string identifierQuote;
   std::vector<std::string> sqlKeywords;
-  bool likeEscapeClause = false;
   std::uint32_t maxBinaryLiteralLength = 0, maxCatalogNameLength = 0, maxCharLiteralLength = 0,
                 maxColumnNameLength = 0, maxColumnsInGroupBy = 0, maxColumnsInOrderBy = 0,
                 maxColumnsInSelect = 0, maxCursorNameLength = 0, maxStatements = 0, maxRowSize = 0,

@@ -31,12 +31,12 @@ void SetDefaults(ServerInfo& info) {
   info.maxSchemaNameLength = 256;
   info.maxStatements = 1;
   info.nullCollation = NullCollation::High;
-  info.numericFunctions = {"ABS", "ACOS", "ASIN", "ATAN", "COS",     "EXP",   "LOG",     "MOD",  "SIGN",
+  info.numericFunctions = {"ABS", "ACOS", "ASIN", "ATAN", "COS",     "EXP",   "MOD",     "SIGN",
                            "SIN", "SQRT", "TAN",  "PI",   "DEGREES", "POWER", "RADIANS", "ROUND"};
   info.stringFunctions = {"CONCAT", "LTRIM",     "LENGTH", "LOCATE", "LCASE",
                           "RTRIM",  "SUBSTRING", "UCASE",  "ASCII"};
-  info.systemFunctions = {"USER", "DATABASE", "IFNULL"};
-  info.dateTimeFunctions = {"NOW", "EXTRACT"};
+  info.systemFunctions = {"IFNULL"};
+  info.dateTimeFunctions = {"NOW"};
   info.unrelatedOrderByColumns = true;
   info.schemaTerm = "schema";
   info.searchEscape = "\\";
@@ -107,7 +107,6 @@ Conversions ReadServerMeta(const Message& response, ServerInfo& info) {
       Field{kCorrelationNames, info.correlationNames}, Field{kDateTimeFunctions, info.dateTimeFunctions},
       Field{kDateTimeLiterals, dateTimeLiterals}, Field{kGroupBy, groupBy},
       Field{kIdentifierCase, identifierCase}, Field{kIdentifierQuote, info.identifierQuote},
-      Field{kLikeEscapeClause, info.likeEscapeClause},
       Field{kMaxBinaryLiteralLength, info.maxBinaryLiteralLength},
       Field{kMaxCatalogNameLength, info.maxCatalogNameLength},
       Field{kMaxCharLiteralLength, info.maxCharLiteralLength},

@@ -37,17 +37,17 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_COLLATION_SEQ, u"UTF-8"},
     {DSI_CONN_CONVERT_FUNCTIONS, SQL_FN_CVT_CAST},
     {DSI_CONN_SQL92_VALUE_EXPRESSIONS, SQL_SVE_CASE | SQL_SVE_CAST | SQL_SVE_COALESCE | SQL_SVE_NULLIF},
-    {DSI_CONN_NUMERIC_FUNCTIONS, SQL_FN_NUM_ABS | SQL_FN_NUM_ACOS | SQL_FN_NUM_ASIN | SQL_FN_NUM_ATAN |
-                                     SQL_FN_NUM_COS | SQL_FN_NUM_EXP | SQL_FN_NUM_LOG | SQL_FN_NUM_MOD |
-                                     SQL_FN_NUM_SIGN | SQL_FN_NUM_SIN | SQL_FN_NUM_SQRT | SQL_FN_NUM_TAN |
-                                     SQL_FN_NUM_PI | SQL_FN_NUM_DEGREES | SQL_FN_NUM_POWER |
-                                     SQL_FN_NUM_RADIANS | SQL_FN_NUM_ROUND},
-    {DSI_CONN_STRING_FUNCTIONS, SQL_FN_STR_CONCAT | SQL_FN_STR_LTRIM | SQL_FN_STR_LENGTH | SQL_FN_STR_LOCATE |
-                                    SQL_FN_STR_LCASE | SQL_FN_STR_RTRIM | SQL_FN_STR_SUBSTRING |
-                                    SQL_FN_STR_UCASE | SQL_FN_STR_ASCII},
+    {DSI_CONN_NUMERIC_FUNCTIONS,
+     SQL_FN_NUM_ABS | SQL_FN_NUM_ACOS | SQL_FN_NUM_ASIN | SQL_FN_NUM_ATAN | SQL_FN_NUM_COS | SQL_FN_NUM_EXP |
+         SQL_FN_NUM_MOD | SQL_FN_NUM_SIGN | SQL_FN_NUM_SIN | SQL_FN_NUM_SQRT | SQL_FN_NUM_TAN |
+         SQL_FN_NUM_PI | SQL_FN_NUM_DEGREES | SQL_FN_NUM_POWER | SQL_FN_NUM_RADIANS | SQL_FN_NUM_ROUND},
+    {DSI_CONN_STRING_FUNCTIONS, SQL_FN_STR_CONCAT | SQL_FN_STR_LTRIM | SQL_FN_STR_LENGTH |
+                                    SQL_FN_STR_LOCATE_2 | SQL_FN_STR_LCASE | SQL_FN_STR_RTRIM |
+                                    SQL_FN_STR_SUBSTRING | SQL_FN_STR_UCASE | SQL_FN_STR_ASCII},
     {DSI_CONN_TIMEDATE_ADD_INTERVALS, kIntervalsWithoutFractions | SQL_FN_TSI_FRAC_SECOND},
-    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, kIntervalsWithoutFractions | SQL_FN_TSI_FRAC_SECOND},
-    {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW | SQL_FN_TD_EXTRACT},
+    {DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0},
+    {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW},
+    {DSI_CONN_SYSTEM_FUNCTIONS, SQL_FN_SYS_IFNULL},
     {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT},
     {DSI_CONN_CONVERT_BIGINT, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
     {DSI_CONN_CONVERT_INTEGER, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
@@ -77,10 +77,10 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CONVERT_WVARCHAR, 0},
     {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, 0},
     {DSI_CONN_PARAM_ARRAY_SELECTS, 0},
-    {DSI_CONN_CREATE_VIEW, SQL_CV_CASCADED | 0x20},  // ODBC has no name for the second bit
+    {DSI_CONN_CREATE_VIEW, SQL_CV_CREATE_VIEW},
     {DSI_CONN_DROP_VIEW, SQL_DV_DROP_VIEW},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
-    {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},
+    {DSI_CONN_LIKE_ESCAPE_CLAUSE, u"N"},  // Drill supports ESCAPE, but not ODBC's {escape}
     {DSI_CONN_NULL_COLLATION, SQL_NC_HIGH},
     {DSI_CONN_OUTER_JOINS, u"F"},
     {DSI_CONN_OJ_CAPABILITIES,
@@ -94,7 +94,9 @@ constexpr PropertyDefault kDefaults[] = {
 
 // ---- Properties that the server reports ----
 
-// Maps the name of a scalar function, as the server lists it, to its SQLGetInfo bit.
+// Maps the name of a scalar function, as the server lists it, to its SQLGetInfo bit. Drill lists some
+// functions that it refuses in an {fn} escape, and some whose results differ from ODBC's. For example,
+// DAYOFWEEK counts Monday as 1. Such functions have no row, and kDefaults omits them, too.
 struct NamedBit {
   std::string_view name;
   std::uint32_t bit;
@@ -102,65 +104,35 @@ struct NamedBit {
 
 constexpr NamedBit kNumericFunctions[] = {
     {"ABS", SQL_FN_NUM_ABS},     {"ACOS", SQL_FN_NUM_ACOS},       {"ASIN", SQL_FN_NUM_ASIN},
-    {"ATAN", SQL_FN_NUM_ATAN},   {"ATAN2", SQL_FN_NUM_ATAN2},     {"CEILING", SQL_FN_NUM_CEILING},
-    {"COS", SQL_FN_NUM_COS},     {"COT", SQL_FN_NUM_COT},         {"DEGREES", SQL_FN_NUM_DEGREES},
-    {"EXP", SQL_FN_NUM_EXP},     {"FLOOR", SQL_FN_NUM_FLOOR},     {"LOG", SQL_FN_NUM_LOG},
-    {"LOG10", SQL_FN_NUM_LOG10}, {"MOD", SQL_FN_NUM_MOD},         {"PI", SQL_FN_NUM_PI},
-    {"POWER", SQL_FN_NUM_POWER}, {"RADIANS", SQL_FN_NUM_RADIANS}, {"RAND", SQL_FN_NUM_RAND},
-    {"ROUND", SQL_FN_NUM_ROUND}, {"SIGN", SQL_FN_NUM_SIGN},       {"SIN", SQL_FN_NUM_SIN},
-    {"SQRT", SQL_FN_NUM_SQRT},   {"TAN", SQL_FN_NUM_TAN},         {"TRUNCATE", SQL_FN_NUM_TRUNCATE},
+    {"ATAN", SQL_FN_NUM_ATAN},   {"CEILING", SQL_FN_NUM_CEILING}, {"COS", SQL_FN_NUM_COS},
+    {"COT", SQL_FN_NUM_COT},     {"DEGREES", SQL_FN_NUM_DEGREES}, {"EXP", SQL_FN_NUM_EXP},
+    {"FLOOR", SQL_FN_NUM_FLOOR}, {"LOG10", SQL_FN_NUM_LOG10},     {"MOD", SQL_FN_NUM_MOD},
+    {"PI", SQL_FN_NUM_PI},       {"POWER", SQL_FN_NUM_POWER},     {"RADIANS", SQL_FN_NUM_RADIANS},
+    {"RAND", SQL_FN_NUM_RAND},   {"ROUND", SQL_FN_NUM_ROUND},     {"SIGN", SQL_FN_NUM_SIGN},
+    {"SIN", SQL_FN_NUM_SIN},     {"SQRT", SQL_FN_NUM_SQRT},       {"TAN", SQL_FN_NUM_TAN},
 };
 constexpr NamedBit kStringFunctions[] = {
-    {"ASCII", SQL_FN_STR_ASCII},
-    {"BIT_LENGTH", SQL_FN_STR_BIT_LENGTH},
-    {"LENGTH", SQL_FN_STR_LENGTH},
-    {"CHAR", SQL_FN_STR_CHAR},
-    {"CHAR_LENGTH", SQL_FN_STR_CHAR_LENGTH},
-    {"CONCAT", SQL_FN_STR_CONCAT},
-    {"DIFFERENCE", SQL_FN_STR_DIFFERENCE},
-    {"INSERT", SQL_FN_STR_INSERT},
-    {"LCASE", SQL_FN_STR_LCASE},
-    {"LEFT", SQL_FN_STR_LEFT},
-    {"LOCATE", SQL_FN_STR_LOCATE},
-    {"LOCATE_2", SQL_FN_STR_LOCATE_2},
-    {"LTRIM", SQL_FN_STR_LTRIM},
-    {"OCTET_LENGTH", SQL_FN_STR_OCTET_LENGTH},
-    {"POSITION", SQL_FN_STR_POSITION},
-    {"REPEAT", SQL_FN_STR_REPEAT},
-    {"REPLACE", SQL_FN_STR_REPLACE},
-    {"RIGHT", SQL_FN_STR_RIGHT},
-    {"RTRIM", SQL_FN_STR_RTRIM},
-    {"SOUNDEX", SQL_FN_STR_SOUNDEX},
-    {"SPACE", SQL_FN_STR_SPACE},
-    {"SUBSTRING", SQL_FN_STR_SUBSTRING},
+    {"ASCII", SQL_FN_STR_ASCII}, {"LENGTH", SQL_FN_STR_LENGTH}, {"CONCAT", SQL_FN_STR_CONCAT},
+    {"LCASE", SQL_FN_STR_LCASE}, {"LEFT", SQL_FN_STR_LEFT},     {"LOCATE", SQL_FN_STR_LOCATE_2},
+    {"LTRIM", SQL_FN_STR_LTRIM}, {"REPEAT", SQL_FN_STR_REPEAT}, {"REPLACE", SQL_FN_STR_REPLACE},
+    {"RIGHT", SQL_FN_STR_RIGHT}, {"RTRIM", SQL_FN_STR_RTRIM},   {"SUBSTRING", SQL_FN_STR_SUBSTRING},
     {"UCASE", SQL_FN_STR_UCASE},
 };
 constexpr NamedBit kTimeDateFunctions[] = {
-    {"DATE", SQL_FN_TD_CURRENT_DATE},
-    {"TIME", SQL_FN_TD_CURRENT_TIME},
-    {"TIMESTAMP", SQL_FN_TD_CURRENT_TIMESTAMP},
     {"CURDATE", SQL_FN_TD_CURDATE},
     {"CURTIME", SQL_FN_TD_CURTIME},
-    {"DAYNAME", SQL_FN_TD_DAYNAME},
     {"DAYOFMONTH", SQL_FN_TD_DAYOFMONTH},
-    {"DAYOFWEEK", SQL_FN_TD_DAYOFWEEK},
     {"DAYOFYEAR", SQL_FN_TD_DAYOFYEAR},
-    {"EXTRACT", SQL_FN_TD_EXTRACT},
     {"HOUR", SQL_FN_TD_HOUR},
     {"MINUTE", SQL_FN_TD_MINUTE},
     {"MONTH", SQL_FN_TD_MONTH},
-    {"MONTHNAME", SQL_FN_TD_MONTHNAME},
     {"NOW", SQL_FN_TD_NOW},
     {"QUARTER", SQL_FN_TD_QUARTER},
-    {"SECOND", SQL_FN_TD_SECOND},
     {"TIMESTAMPADD", SQL_FN_TD_TIMESTAMPADD},
-    {"TIMESTAMPDIFF", SQL_FN_TD_TIMESTAMPDIFF},
     {"WEEK", SQL_FN_TD_WEEK},
     {"YEAR", SQL_FN_TD_YEAR},
 };
 constexpr NamedBit kSystemFunctions[] = {
-    {"USER", SQL_FN_SYS_USERNAME},
-    {"DATABASE", SQL_FN_SYS_DBNAME},
     {"IFNULL", SQL_FN_SYS_IFNULL},
 };
 
@@ -225,8 +197,10 @@ std::uint32_t GetConversions(const Drill::Metadata& server, Drill::MinorType sou
 AttributeData GetGroupBy(const Drill::Metadata& server) {
   if (server.getServerInfo().collation == Drill::CollationSupport::GroupBy)
     return AttributeData(std::uint16_t{SQL_GB_COLLATE});
+  // Drill's "unrelated" only means that the select list may omit grouped columns.
   return GetCode<&ServerInfo::groupBy, SQL_GB_NOT_SUPPORTED, SQL_GB_NOT_SUPPORTED,
-                 SQL_GB_GROUP_BY_EQUALS_SELECT, SQL_GB_GROUP_BY_CONTAINS_SELECT, SQL_GB_NO_RELATION>(server);
+                 SQL_GB_GROUP_BY_EQUALS_SELECT, SQL_GB_GROUP_BY_CONTAINS_SELECT,
+                 SQL_GB_GROUP_BY_CONTAINS_SELECT>(server);
 }
 
 AttributeData GetKeywords(const Drill::Metadata& server) {
@@ -242,7 +216,7 @@ AttributeData GetSubqueries(const Drill::Metadata& server) {
   // kBits[i] is ODBC's equivalent of the flag 2 << i in ServerInfo::subqueries.
   static constexpr std::uint32_t kBits[] = {SQL_SQ_CORRELATED_SUBQUERIES, SQL_SQ_COMPARISON, SQL_SQ_EXISTS,
                                             SQL_SQ_IN, SQL_SQ_QUANTIFIED};
-  std::uint32_t mask = 0;
+  std::uint32_t mask = SQL_SQ_IN;  // Drill supports IN, but doesn't report it
   for (std::size_t i = 0; i < std::size(kBits); ++i) {
     if (server.getServerInfo().subqueries & (2u << i)) mask |= kBits[i];
   }
@@ -276,7 +250,6 @@ constexpr ServerProperty kServerProperties[] = {
     {DSI_CONN_IDENTIFIER_CASE, GetCode<&ServerInfo::identifierCase, SQL_IC_MIXED, SQL_IC_LOWER, SQL_IC_MIXED,
                                        SQL_IC_MIXED, SQL_IC_SENSITIVE>},
     {DSI_CONN_KEYWORDS, GetKeywords},
-    {DSI_CONN_LIKE_ESCAPE_CLAUSE, GetYesNo<&ServerInfo::likeEscapeClause>},
     {DSI_CONN_MAX_BINARY_LITERAL_LEN, GetLimit<&ServerInfo::maxBinaryLiteralLength>},
     {DSI_CONN_MAX_CATALOG_NAME_LEN, GetShortLimit<&ServerInfo::maxCatalogNameLength>},
     {DSI_CONN_MAX_CHAR_LITERAL_LEN, GetLimit<&ServerInfo::maxCharLiteralLength>},
@@ -336,7 +309,6 @@ void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {
   if (server.IsDremio() || (info.majorVersion <= 1 && info.minorVersion < 15)) {
     // These servers don't support SQL_TSI_FRAC_SECOND.
     connection.Set(DSI_CONN_TIMEDATE_ADD_INTERVALS, kIntervalsWithoutFractions);
-    connection.Set(DSI_CONN_TIMEDATE_DIFF_INTERVALS, kIntervalsWithoutFractions);
   }
 }
 

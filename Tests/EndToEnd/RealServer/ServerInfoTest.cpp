@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "RealServer.h"
@@ -21,18 +22,115 @@ TEST_F(RealServer, ReportsItsCapabilities) {
       {SQL_IDENTIFIER_CASE, SQL_IC_MIXED},  // the server claims upper case
       {SQL_QUOTED_IDENTIFIER_CASE, SQL_IC_SENSITIVE},
       {SQL_NULL_COLLATION, SQL_NC_HIGH},
-      {SQL_GROUP_BY, SQL_GB_NO_RELATION},
+      {SQL_GROUP_BY, SQL_GB_GROUP_BY_CONTAINS_SELECT},  // the server claims more
       {SQL_CORRELATION_NAME, SQL_CN_ANY},
       {SQL_MAX_TABLE_NAME_LEN, 1024},
       {SQL_OJ_CAPABILITIES, SQL_OJ_LEFT | SQL_OJ_RIGHT | SQL_OJ_FULL},
       {SQL_UNION, SQL_U_UNION | SQL_U_UNION_ALL},
-      {SQL_SYSTEM_FUNCTIONS, SQL_FN_SYS_DBNAME | SQL_FN_SYS_IFNULL | SQL_FN_SYS_USERNAME},
+      {SQL_SUBQUERIES,
+       SQL_SQ_COMPARISON | SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_QUANTIFIED | SQL_SQ_CORRELATED_SUBQUERIES},
       {SQL_CONVERT_TIME, SQL_CVT_TIME | SQL_CVT_CHAR | SQL_CVT_VARCHAR | SQL_CVT_WCHAR | SQL_CVT_WVARCHAR},
   };
   for (const auto& [type, expected] : cases) {
     SQLUINTEGER value = 0;
     EXPECT_EQ(SQLGetInfo(application.connection, type, &value, sizeof value, nullptr), SQL_SUCCESS) << type;
     EXPECT_EQ(value, expected) << type;
+  }
+}
+
+// A function that SQLGetInfo may announce, with a call and the result that ODBC defines. The calls read
+// columns, because Drill computes some constant expressions in another way.
+constexpr struct {
+  SQLUSMALLINT type;
+  SQLUINTEGER bit;
+  const char *call, *result;
+} kFunctions[] = {
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_ABS, "{fn ABS(n)}", "7"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_ACOS, "{fn ACOS(x)}", "1.0471975511966"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_ASIN, "{fn ASIN(x)}", "0.523598775598299"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_ATAN, "{fn ATAN(x)}", "0.463647609000806"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_CEILING, "{fn CEILING(x)}", "1"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_COS, "{fn COS(x)}", "0.877582561890373"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_COT, "{fn COT(x)}", "1.83048772171245"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_DEGREES, "{fn DEGREES(x)}", "28.6478897565412"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_EXP, "{fn EXP(x)}", "1.64872127070013"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_FLOOR, "{fn FLOOR(x)}", "0"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_LOG10, "{fn LOG10(x)}", "-0.301029995663981"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_MOD, "{fn MOD(n, 4)}", "-3"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_PI, "{fn PI()}", "3.14159265358979"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_POWER, "{fn POWER(n, 2)}", "49"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_RADIANS, "{fn RADIANS(x)}", "0.00872664625997165"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_RAND, "{fn RAND()} BETWEEN 0 AND 1", "1"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_ROUND, "{fn ROUND(n, -1)}", "-10"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_SIGN, "{fn SIGN(n)}", "-1"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_SIN, "{fn SIN(x)}", "0.479425538604203"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_SQRT, "{fn SQRT(x)}", "0.707106781186548"},
+    {SQL_NUMERIC_FUNCTIONS, SQL_FN_NUM_TAN, "{fn TAN(x)}", "0.54630248984379"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_ASCII, "{fn ASCII(s)}", "65"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_CONCAT, "{fn CONCAT(s, CAST(NULL AS VARCHAR))}", "NULL"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_LCASE, "{fn LCASE(s)}", "abcb"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_LEFT, "{fn LEFT(s, 3)}", "Abc"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_LENGTH, "{fn LENGTH(s)}", "4"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_LOCATE_2, "{fn LOCATE('b', s)}", "2"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_LTRIM, "{fn LTRIM(blanks)}", "x "},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_REPEAT, "{fn REPEAT(s, 2)}", "AbcbAbcb"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_REPLACE, "{fn REPLACE(s, 'b', 'xy')}", "Axycxy"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_RIGHT, "{fn RIGHT(s, 3)}", "bcb"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_RTRIM, "{fn RTRIM(blanks)}", " x"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_SUBSTRING, "{fn SUBSTRING(s, 2, 2)}", "bc"},
+    {SQL_STRING_FUNCTIONS, SQL_FN_STR_UCASE, "{fn UCASE(s)}", "ABCB"},
+    {SQL_SYSTEM_FUNCTIONS, SQL_FN_SYS_IFNULL, "{fn IFNULL(CAST(NULL AS VARCHAR), s)}", "Abcb"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_CURDATE, "{fn CURDATE()} = CURRENT_DATE", "1"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_CURTIME, "{fn CURTIME()} = CURRENT_TIME", "1"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_DAYOFMONTH, "{fn DAYOFMONTH(t)}", "14"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_DAYOFYEAR, "{fn DAYOFYEAR(t)}", "73"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_HOUR, "{fn HOUR(t)}", "13"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_MINUTE, "{fn MINUTE(t)}", "45"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_MONTH, "{fn MONTH(t)}", "3"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW, "{fn NOW()} = CURRENT_TIMESTAMP", "1"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_QUARTER, "{fn QUARTER(t)}", "1"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_TIMESTAMPADD, "{fn TIMESTAMPADD(SQL_TSI_WEEK, -1, t)}",
+     "2021-03-07 13:45:56.789"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_WEEK, "{fn WEEK(t)}", "10"},
+    {SQL_TIMEDATE_FUNCTIONS, SQL_FN_TD_YEAR, "{fn YEAR(t)}", "2021"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_FRAC_SECOND, "{fn TIMESTAMPADD(SQL_TSI_FRAC_SECOND, 1000000, t)}",
+     "2021-03-14 13:45:56.790"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_SECOND, "{fn TIMESTAMPADD(SQL_TSI_SECOND, 1, t)}",
+     "2021-03-14 13:45:57.789"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_MINUTE, "{fn TIMESTAMPADD(SQL_TSI_MINUTE, 1, t)}",
+     "2021-03-14 13:46:56.789"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_HOUR, "{fn TIMESTAMPADD(SQL_TSI_HOUR, 1, t)}",
+     "2021-03-14 14:45:56.789"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_DAY, "{fn TIMESTAMPADD(SQL_TSI_DAY, 1, t)}",
+     "2021-03-15 13:45:56.789"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_MONTH, "{fn TIMESTAMPADD(SQL_TSI_MONTH, 1, t)}",
+     "2021-04-14 13:45:56.789"},
+    {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_YEAR, "{fn TIMESTAMPADD(SQL_TSI_YEAR, 1, t)}",
+     "2022-03-14 13:45:56.789"},
+};
+
+TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
+  WriteFile("t.json", R"({"s": "Abcb", "blanks": " x ", "n": -7, "x": 0.5, "t": "2021-03-14 13:45:56.789"})");
+  std::string calls;
+  Row results;
+  std::map<SQLUSMALLINT, SQLUINTEGER> tested{{SQL_TIMEDATE_DIFF_INTERVALS, 0}};
+  for (const auto& [type, bit, call, result] : kFunctions) {
+    calls += (calls.empty() ? "SELECT " : ", ") + std::string(call);
+    results.push_back(result);
+    tested[type] |= bit;
+  }
+  const std::string from =
+      " FROM (SELECT s, blanks, n, x, CAST(t AS TIMESTAMP) AS t FROM " + GetTable("t.json") + ")";
+  for (const Execution execution : kExecutions)
+    EXPECT_EQ(Query(application, calls + from, execution).rows, Rows{results}) << execution;
+
+  Application withDefaults(RealServerConnectionString("AdvancedProperties={GetMetadataWithQueries=1}"));
+  for (const auto& [type, bits] : tested) {
+    SQLUINTEGER announced = 0, byDefault = 0;
+    SQLGetInfo(application.connection, type, &announced, sizeof announced, nullptr);
+    SQLGetInfo(withDefaults.connection, type, &byDefault, sizeof byDefault, nullptr);
+    EXPECT_EQ(announced, bits) << type;
+    EXPECT_EQ(byDefault & ~bits, 0u) << type;
   }
 }
 
