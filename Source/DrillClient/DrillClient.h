@@ -196,7 +196,7 @@ enum class Updatability : std::int32_t { ReadOnly = 1, Writable = 2 };
 struct PreparedColumn : FieldMetadata {
   std::string label, catalogName, schemaName, tableName;
   std::string dataType;  ///< the SQL name, such as "CHARACTER VARYING"
-  bool isNullable = true, isSigned = false, isCaseSensitive = false;
+  bool isNullable = true, isSigned = false;
   Searchability searchability = Searchability::All;
   Updatability updatability = Updatability::ReadOnly;
 };

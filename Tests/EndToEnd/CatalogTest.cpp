@@ -274,10 +274,11 @@ TEST(TypeInfo, HasTheValuesThatOdbcDefines) {
         "|LOCAL_TYPE_NAME|MINIMUM_SCALE|MAXIMUM_SCALE|SQL_DATA_TYPE|SQL_DATETIME_SUB|" +
         pick("NUM_PREC_RADIX", "RADIX") + "|INTERVAL_PRECISION|USER_DATA_TYPE";
     const std::pair<SQLSMALLINT, std::string> firstRows[] = {
-        {SQL_VARCHAR, "CHARACTER VARYING|12|2147483647|'|'|max length|1|0|3|NULL|0|NULL|VARCHAR|NULL|NULL|12|NULL|NULL|NULL|0"},
+        {SQL_VARCHAR, "CHARACTER VARYING|12|2147483647|'|'|max length|1|1|3|NULL|0|NULL|VARCHAR|NULL|NULL|12|NULL|NULL|NULL|0"},
         {SQL_INTEGER, "INTEGER|4|10|NULL|NULL|NULL|1|0|2|0|0|NULL|INTEGER|NULL|NULL|4|NULL|10|NULL|0"},
         {SQL_DOUBLE, "DOUBLE|8|53|NULL|NULL|NULL|1|0|2|0|0|NULL|DOUBLE|0|0|8|NULL|2|NULL|0"},
-        {SQL_TYPE_TIME, "TIME|" + pick("92", "10") + "|12|NULL|NULL|NULL|1|0|2|NULL|0|NULL|" + pick("TYPE_TIME", "TIME") + "|0|3|9|2|NULL|NULL|0"},
+        {SQL_DECIMAL, "DECIMAL|3|38|NULL|NULL|precision,scale|1|0|2|0|0|NULL|DECIMAL|0|38|3|NULL|10|NULL|0"},
+        {SQL_TYPE_TIME, "TIME|" + pick("92", "10") + "|12|'|'|NULL|1|0|2|NULL|0|NULL|" + pick("TYPE_TIME", "TIME") + "|0|3|9|2|NULL|NULL|0"},
     };
     // clang-format on
     Application application("DSN=Drill Sample", version);

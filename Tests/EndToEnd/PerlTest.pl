@@ -22,6 +22,7 @@ sub test_embedded {
   is($count->($connection->foreign_key_info(@table, undef, undef, undef)), 0, 'foreign keys');
   is($count->($connection->statistics_info(@table, 1, 1)), 0, 'statistics');
   is(@{$connection->type_info_all}, 1 + 34, 'a header and 34 types');
+  is($connection->quote("2021' OR 1=1", DBI::SQL_TYPE_DATE), "'2021'' OR 1=1'", 'a quoted date');
 }
 
 sub test_real_server {

@@ -19,7 +19,8 @@ constexpr TypeInfo kNotListed{};
 constexpr Conversions kNoConversions{};
 
 // The order matters: SQLGetTypeInfo lists the types in this order, and a lookup by SQL name or by ODBC type
-// takes the first match.
+// takes the first match. An application uses the first name for a type, so it must be one that Drill accepts
+// in a CAST. There is none for SMALLINT and TINYINT.
 // clang-format off
 constexpr DrillType kTypes[] = {
     {MinorType::VARCHAR, "VARCHAR", "CHARACTER VARYING", SQL_VARCHAR, ReadBytes,
@@ -37,30 +38,31 @@ constexpr DrillType kTypes[] = {
     {MinorType::LIST, "LIST", "ARRAY", SQL_VARCHAR, ReadNull,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length"}, kNoConversions, Trait::Dynamic},
     {MinorType::BIT, "BIT", "BOOLEAN", SQL_BIT, ReadPlain<std::uint8_t>,
-     TypeInfo{.columnSize = 1, .names = {"BIT", "BOOLEAN"}}, Conversions{SQL_CVT_BIT, DSI_CONN_CONVERT_BIT}},
+     TypeInfo{.columnSize = 1, .names = {"BOOLEAN", "BIT"}}, Conversions{SQL_CVT_BIT, DSI_CONN_CONVERT_BIT}},
     {MinorType::SMALLINT, "SMALLINT", "SMALLINT", SQL_SMALLINT, ReadPlain<std::uint16_t>,
-     TypeInfo{.columnSize = 5}, Conversions{SQL_CVT_SMALLINT, DSI_CONN_CONVERT_SMALLINT}},
+     TypeInfo{.columnSize = 5}, Conversions{.sourceProperty = DSI_CONN_CONVERT_SMALLINT}},
     {MinorType::INT, "INT", "INTEGER", SQL_INTEGER, ReadPlain<std::uint32_t>,
      TypeInfo{.columnSize = 10}, Conversions{SQL_CVT_INTEGER, DSI_CONN_CONVERT_INTEGER}},
     {MinorType::BIGINT, "BIGINT", "BIGINT", SQL_BIGINT, ReadPlain<std::uint64_t>,
      TypeInfo{.columnSize = 19}, Conversions{SQL_CVT_BIGINT, DSI_CONN_CONVERT_BIGINT}},
     {MinorType::FLOAT4, "FLOAT4", "FLOAT", SQL_REAL, ReadPlain<std::uint32_t>,
-     TypeInfo{.columnSize = 24, .names = {"REAL", "FLOAT"}},
+     TypeInfo{.columnSize = 24, .names = {"FLOAT", "REAL"}},
      Conversions{SQL_CVT_FLOAT, DSI_CONN_CONVERT_FLOAT}},
     {MinorType::FLOAT8, "FLOAT8", "DOUBLE", SQL_DOUBLE, ReadPlain<std::uint64_t>,
      TypeInfo{.columnSize = 53}, Conversions{SQL_CVT_DOUBLE, DSI_CONN_CONVERT_DOUBLE}},
     {MinorType::DECIMAL9, "DECIMAL9", "DECIMAL", SQL_DECIMAL, ReadDecimal,
-     TypeInfo{.columnSize = 38}, Conversions{SQL_CVT_DECIMAL, DSI_CONN_CONVERT_DECIMAL}},
+     TypeInfo{.columnSize = 38, .createParams = "precision,scale", .maximumScale = 38},
+     Conversions{SQL_CVT_DECIMAL, DSI_CONN_CONVERT_DECIMAL}},
     {MinorType::FIXEDCHAR, "FIXEDCHAR", "CHARACTER", SQL_CHAR, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "length", .names = {"CHAR", "CHARACTER"}},
      Conversions{SQL_CVT_CHAR, DSI_CONN_CONVERT_CHAR}},
     {MinorType::VAR16CHAR, "VAR16CHAR", "NATIONAL CHARACTER VARYING", SQL_WVARCHAR, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length",
-              .names = {"WVARCHAR", "NATIONAL CHARACTER VARYING"}},
+              .names = {"VARCHAR", "NATIONAL CHARACTER VARYING"}},
      Conversions{SQL_CVT_WVARCHAR, DSI_CONN_CONVERT_WVARCHAR}},
     {MinorType::FIXED16CHAR, "FIXED16CHAR", "NATIONAL CHARACTER", SQL_WCHAR, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length",
-              .names = {"WCHAR", "NATIONAL CHARACTER"}},
+              .names = {"CHAR", "NATIONAL CHARACTER"}},
      Conversions{SQL_CVT_WCHAR, DSI_CONN_CONVERT_WCHAR}},
     {MinorType::VARBINARY, "VARBINARY", "BINARY VARYING", SQL_VARBINARY, ReadBytes,
      TypeInfo{.columnSize = kUnlimited, .createParams = "max length",
@@ -82,7 +84,7 @@ constexpr DrillType kTypes[] = {
      ReadZonedTimestamp,
      TypeInfo{.columnSize = 23, .maximumScale = 3}},
     {MinorType::TINYINT, "TINYINT", "TINYINT", SQL_TINYINT, ReadPlain<std::uint8_t>,
-     TypeInfo{.columnSize = 3}, Conversions{SQL_CVT_TINYINT, DSI_CONN_CONVERT_TINYINT}},
+     TypeInfo{.columnSize = 3}, Conversions{.sourceProperty = DSI_CONN_CONVERT_TINYINT}},
     {MinorType::INTERVALDAY, "INTERVALDAY", "INTERVAL DAY TO SECOND", SQL_INTERVAL_DAY_TO_SECOND,
      ReadDayInterval,
      TypeInfo{.columnSize = 18}, Conversions{SQL_CVT_INTERVAL_DAY_TIME, DSI_CONN_CONVERT_INTERVAL_DAY_TIME}},

@@ -48,10 +48,16 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
   type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 
-  if (type->IsDatetimeType() || type->IsIntervalType()) {
+  // The names in ODBC's type table, such as BIT and REAL, aren't Drill's.
+  if (!type->IsCharacterOrBinaryType()) {
     const DrillType& primaryType = *std::ranges::find(GetDrillTypes(), code, &DrillType::sqlType);
     type->SetTypeName(Support::Utf8ToWString(primaryType.sqlName));
-    type->SetLocalTypeName(type->GetTypeName());
+    if (type->IsDatetimeType() || type->IsIntervalType()) type->SetLocalTypeName(type->GetTypeName());
+  }
+  if (type->IsBinaryType() || type->IsIntervalType()) {
+    // Drill compares these types with quoted strings, as SQLGetTypeInfo reports.
+    type->SetLiteralPrefix(u"'");
+    type->SetLiteralSuffix(u"'");
   }
   if (type->IsTimeOrTimestampType()) type->SetPrecision(kMillisecondDigits);
   if (type->IsIntervalType()) {
@@ -102,6 +108,7 @@ DSI::DSIColumn CreateColumn(std::unique_ptr<SqlTypeMetadata> type, const FieldMe
   column.nullable = field.dataMode == DataMode::Optional   ? SQL_NULLABLE
                     : field.dataMode == DataMode::Required ? SQL_NO_NULLS
                                                            : SQL_NULLABLE_UNKNOWN;
+  column.isCaseSensitive = type->IsCharacterData();
   column.columnLength = 0;
   if (type->IsCharacterOrBinaryType()) {
     column.columnLength = GetColumnLength(field, settings);
@@ -126,7 +133,6 @@ DSI::DSIColumn DescribeColumn(const PreparedColumn& prepared, const HVConnection
   column.catalogName = Support::Utf8ToWString(prepared.catalogName);
   column.schemaName = Support::Utf8ToWString(prepared.schemaName);
   column.tableName = Support::Utf8ToWString(prepared.tableName);
-  column.isCaseSensitive = prepared.isCaseSensitive;
   column.searchable = GetSearchable(prepared.searchability);
   column.updatable = GetUpdatable(prepared.updatability);
   return CreateColumn(CreateType(field, &prepared), field, std::move(column), settings);

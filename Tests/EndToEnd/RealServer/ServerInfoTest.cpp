@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "RealServer.h"
 #include "ServerProcess.h"
@@ -132,6 +133,54 @@ TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
     EXPECT_EQ(announced, bits) << type;
     EXPECT_EQ(byDefault & ~bits, 0u) << type;
   }
+}
+
+// Applications take the first name that SQLGetTypeInfo lists for a type, and its quotes, to write a literal.
+TEST_F(RealServer, AcceptsTheNamesAndLiteralsOfItsTypes) {
+  const std::map<int, std::string> values = {
+      {SQL_VARCHAR, "ab"},
+      {SQL_CHAR, "ab"},
+      {SQL_WVARCHAR, "ab"},
+      {SQL_WCHAR, "ab"},
+      {SQL_VARBINARY, "ab"},
+      {SQL_BINARY, "ab"},
+      {SQL_BIT, "true"},
+      {SQL_INTEGER, "5"},
+      {SQL_BIGINT, "5"},
+      {SQL_REAL, "2.5"},
+      {SQL_DOUBLE, "2.5"},
+      {SQL_DECIMAL, "999.99"},
+      {SQL_TYPE_DATE, "2021-03-14"},
+      {SQL_TYPE_TIME, "13:45:56"},
+      {SQL_TYPE_TIMESTAMP, "2021-03-14 13:45:56"},
+      {SQL_INTERVAL_YEAR_TO_MONTH, "P1Y2M"},
+      {SQL_INTERVAL_DAY_TO_SECOND, "P1DT2H"},
+  };
+  const auto getAttribute = [&](SQLUSMALLINT field) {
+    char text[50] = "";
+    SQLColAttribute(application.statement, 1, field, text, sizeof text, nullptr, nullptr);
+    return std::string(text);
+  };
+  SQLGetTypeInfo(application.statement, SQL_ALL_TYPES);
+  std::set<int> tested = {SQL_TINYINT, SQL_SMALLINT};  // Drill has such columns, but no CAST to these types
+  for (const Row& row : ReadTable(application).rows) {
+    const std::string& name = row[0];
+    const int type = std::stoi(row[1]);
+    if (!tested.insert(type).second) continue;
+    const std::string quote = row[3] == "NULL" ? "" : row[3];
+    const std::string literal = quote + values.at(type) + quote;
+    const std::string parameters = row[5] == "precision,scale" ? "(5, 2)" : "";
+    const std::string sql = "SELECT CAST(" + literal + " AS " + name + parameters + ") AS v";
+    ASSERT_EQ(application.Execute(sql), SQL_SUCCESS) << application.GetError();
+    EXPECT_EQ(getAttribute(SQL_DESC_LITERAL_PREFIX), quote) << name;
+    EXPECT_EQ(getAttribute(SQL_DESC_LITERAL_SUFFIX), quote) << name;
+    const std::string columnType = getAttribute(SQL_DESC_TYPE_NAME);
+    application.Close();
+    const std::string use =
+        "SELECT v = " + literal + ", CAST(v AS " + columnType + ") IS NOT NULL FROM (" + sql + ")";
+    EXPECT_EQ(Query(application, use).rows, (Rows{{"1", "1"}})) << use;
+  }
+  EXPECT_EQ(tested.size(), values.size() + 2);
 }
 
 TEST_F(RealServer, TheServerDoubleReturnsTheSameSQLGetInfoValues) {

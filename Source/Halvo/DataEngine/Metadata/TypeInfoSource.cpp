@@ -27,10 +27,15 @@ using Text = std::optional<std::string_view>;
 std::string_view GetName(const TypeRow& type) { return type.name; }
 std::int16_t GetCode(const TypeRow& type) { return type.odbc->code; }
 std::int32_t GetSize(const TypeRow& type) { return type.drill->columnSize; }
-Text GetQuote(const TypeRow& type) { return type.Is(Character | Wide) ? Text("'") : std::nullopt; }
+// Numbers and BOOLEAN have plain literals. For the other types, Drill converts a quoted string. The prefix
+// and the suffix are equal because Perl's DBI otherwise doesn't escape the quotes within a value.
+Text GetQuote(const TypeRow& type) {
+  return type.Is(Character | Wide | Binary | DateTime | Interval) ? Text("'") : std::nullopt;
+}
 Text GetCreateParams(const TypeRow& type) {
   return type.drill->createParams ? Text(type.drill->createParams) : std::nullopt;
 }
+int IsCaseSensitive(const TypeRow& type) { return type.Is(Character | Wide) ? SQL_TRUE : SQL_FALSE; }
 int GetSearchable(const TypeRow& type) {
   return type.Is(Character | Wide) ? SQL_SEARCHABLE : SQL_ALL_EXCEPT_LIKE;
 }
@@ -66,7 +71,7 @@ constexpr MetadataCell<TypeRow> kCells[] = {
     {MCT_LITERAL_SUFFIX, kRead<GetQuote>},
     {MCT_CREATE_PARAMS, kRead<GetCreateParams>},
     {MCT_NULLABLE, kAlways<SQL_NULLABLE>},
-    {MCT_CASE_SENSITIVE, kAlways<SQL_FALSE>},
+    {MCT_CASE_SENSITIVE, kRead<IsCaseSensitive>},
     {MCT_SEARCHABLE, kRead<GetSearchable>},
     {MCT_UNSIGNED_ATTRIBUTE, kRead<GetUnsigned>},
     {MCT_FIXED_PREC_SCALE, kAlways<SQL_FALSE>},
