@@ -196,7 +196,7 @@ enum class Updatability : std::int32_t { ReadOnly = 1, Writable = 2 };
 struct PreparedColumn : FieldMetadata {
   std::string label, catalogName, schemaName, tableName;
   std::string dataType;  ///< the SQL name, such as "CHARACTER VARYING"
-  bool isNullable = true, isSigned = false;
+  bool isNullable = true, isSigned = false, isCaseSensitive = false;
   Searchability searchability = Searchability::All;
   Updatability updatability = Updatability::ReadOnly;
 };
@@ -291,6 +291,7 @@ struct ServerInfo {
   IdentifierCase identifierCase = IdentifierCase::Mixed, quotedIdentifierCase = IdentifierCase::Mixed;
   std::string identifierQuote;
   std::vector<std::string> sqlKeywords;
+  bool likeEscapeClause = false;
   std::uint32_t maxBinaryLiteralLength = 0, maxCatalogNameLength = 0, maxCharLiteralLength = 0,
                 maxColumnNameLength = 0, maxColumnsInGroupBy = 0, maxColumnsInOrderBy = 0,
                 maxColumnsInSelect = 0, maxCursorNameLength = 0, maxStatements = 0, maxRowSize = 0,

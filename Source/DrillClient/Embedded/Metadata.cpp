@@ -65,6 +65,7 @@ ServerInfo DescribeEngine(const EmbeddedOptions& options) {
       .groupBy = GroupBySupport::Unrelated,
       .identifierQuote = "`",
       .sqlKeywords = {"GLOB", "ISNULL", "LIMIT", "NOTNULL", "OFFSET", "REGEXP", "REPLACE"},
+      .likeEscapeClause = true,
       .nullCollation = NullCollation::Low,
       .numericFunctions = {"ABS", "ACOS", "ASIN", "ATAN", "CEILING", "COS", "DEGREES", "EXP", "FLOOR",
                            "LOG10", "MOD", "PI", "POWER", "RADIANS", "ROUND", "SIGN", "SIN", "SQRT", "TAN"},

@@ -182,6 +182,7 @@ std::vector<PreparedColumn> Query::describeColumns() const {
     if (!column.schemaName.empty()) column.catalogName = "DRILL";
     column.dataType = type.sqlName;
     column.isSigned = type.category == TypeCategory::Number;
+    column.isCaseSensitive = type.category == TypeCategory::Text;
   }
   return columns;
 }

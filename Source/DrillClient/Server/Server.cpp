@@ -101,7 +101,7 @@ void ReadMessage(std::string_view bytes, PreparedColumn& column) {
              Field{kDataType, column.dataType}, Field{kNullable, column.isNullable},
              Field{kPrecision, column.precision}, Field{kScale, column.scale},
              Field{kSigned, column.isSigned}, Field{kSearchability, searchability},
-             Field{kUpdatability, updatability});
+             Field{kUpdatability, updatability}, Field{kCaseSensitivity, column.isCaseSensitive});
   if (searchability != 0) column.searchability = static_cast<Searchability>(searchability);
   if (updatability != 0) column.updatability = static_cast<Updatability>(updatability);
   column.minorType = ToMinorType(column.dataType);

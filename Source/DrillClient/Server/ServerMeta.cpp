@@ -107,6 +107,7 @@ Conversions ReadServerMeta(const Message& response, ServerInfo& info) {
       Field{kCorrelationNames, info.correlationNames}, Field{kDateTimeFunctions, info.dateTimeFunctions},
       Field{kDateTimeLiterals, dateTimeLiterals}, Field{kGroupBy, groupBy},
       Field{kIdentifierCase, identifierCase}, Field{kIdentifierQuote, info.identifierQuote},
+      Field{kLikeEscapeClause, info.likeEscapeClause},
       Field{kMaxBinaryLiteralLength, info.maxBinaryLiteralLength},
       Field{kMaxCatalogNameLength, info.maxCatalogNameLength},
       Field{kMaxCharLiteralLength, info.maxCharLiteralLength},

@@ -11,8 +11,8 @@ namespace Kovra::DriverSupport::DSCatalogStripUtil {
 using IsCatalog = std::function<bool(const Support::kovra_wstring& name)>;
 
 // Returns the query with each catalog.schema.table shortened to schema.table, for a server that doesn't
-// accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged. If the
-// catalog's name is also an alias in the query, only the names of tables are shortened.
+// accept catalogs. String literals, comments and the contents of quoted identifiers are left unchanged. If
+// the catalog's name is also an alias in the query, only the names of tables are shortened.
 Support::kovra_wstring StripCatalog(const Support::kovra_wstring& query, std::string_view identifierQuote,
                                     const IsCatalog& isCatalog);
 
