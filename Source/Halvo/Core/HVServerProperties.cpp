@@ -49,8 +49,8 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW},
     {DSI_CONN_SYSTEM_FUNCTIONS, SQL_FN_SYS_IFNULL},
     {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT},
-    {DSI_CONN_CONVERT_BIGINT, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
-    {DSI_CONN_CONVERT_INTEGER, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
+    {DSI_CONN_CONVERT_BIGINT, kToNumbers | kToStrings},
+    {DSI_CONN_CONVERT_INTEGER, kToNumbers | kToStrings},
     {DSI_CONN_CONVERT_VARCHAR, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
     {DSI_CONN_CONVERT_CHAR, kToNumbers | SQL_CVT_VARCHAR | SQL_CVT_VARBINARY},
     {DSI_CONN_CONVERT_DOUBLE, kToNumbers | kToStrings},
@@ -77,6 +77,11 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_CONVERT_WVARCHAR, 0},
     {DSI_CONN_PARAM_ARRAY_ROW_COUNTS, 0},
     {DSI_CONN_PARAM_ARRAY_SELECTS, 0},
+    {DSI_CONN_ALTER_DOMAIN, 0},
+    {DSI_CONN_ALTER_TABLE, 0},
+    {DSI_CONN_SQL92_GRANT, 0},
+    {DSI_CONN_SQL92_REVOKE, 0},
+    {DSI_CONN_DESCRIBE_PARAMETER, u"N"},
     {DSI_CONN_CREATE_VIEW, SQL_CV_CREATE_VIEW},
     {DSI_CONN_DROP_VIEW, SQL_DV_DROP_VIEW},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
@@ -185,13 +190,13 @@ AttributeData GetFunctions(const Drill::Metadata& server) {
 }
 
 // Returns the SQL_CVT_* bits of the types to which the server can convert `source`.
-std::uint32_t GetConversions(const Drill::Metadata& server, Drill::MinorType source) {
+std::uint32_t GetConversions(const Drill::Metadata& server, const DrillType& source) {
   std::uint32_t mask = 0;
   for (const DrillType& target : GetDrillTypes()) {
     const std::uint32_t bit = target.conversions.targetBit;
-    if (bit != 0 && server.isConvertSupported(source, target.type)) mask |= bit;
+    if (bit != 0 && server.isConvertSupported(source.type, target.type)) mask |= bit;
   }
-  return mask;
+  return mask & ~source.conversions.falseTargets;
 }
 
 AttributeData GetGroupBy(const Drill::Metadata& server) {
@@ -290,10 +295,9 @@ void SetConversions(DSIConnection& connection, const Drill::Metadata& server) {
   for (const DrillType& type : GetDrillTypes()) {
     const UInt32Property property = type.conversions.sourceProperty;
     if (property != UInt32Property{})
-      connection.SetProperty(property, AttributeData(GetConversions(server, type.type)));
+      connection.SetProperty(property, AttributeData(GetConversions(server, type)));
   }
-  const std::uint32_t real = GetConversions(server, Drill::MinorType::FLOAT4) | std::uint32_t{SQL_CVT_REAL};
-  connection.Set(DSI_CONN_CONVERT_REAL, real);
+  connection.Set(DSI_CONN_CONVERT_REAL, connection.Get(DSI_CONN_CONVERT_FLOAT) | std::uint32_t{SQL_CVT_REAL});
 }
 
 void SetNameAndVersion(DSIConnection& connection, const HalvoClient& client) {

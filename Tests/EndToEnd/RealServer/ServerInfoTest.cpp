@@ -135,6 +135,55 @@ TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
   }
 }
 
+// Drill reports some conversions that it refuses, and some that return an empty string.
+TEST_F(RealServer, AnnouncesOnlyConversionsThatReturnAValue) {
+  const std::pair<SQLUSMALLINT, const char*> sources[] = {
+      {SQL_CONVERT_BIT, "true"},
+      {SQL_CONVERT_INTEGER, "5"},
+      {SQL_CONVERT_BIGINT, "CAST(5 AS BIGINT)"},
+      {SQL_CONVERT_FLOAT, "CAST(5 AS FLOAT)"},
+      {SQL_CONVERT_DOUBLE, "CAST(5 AS DOUBLE)"},
+      {SQL_CONVERT_DECIMAL, "5.25"},
+      {SQL_CONVERT_DATE, "DATE '2021-03-14'"},
+      {SQL_CONVERT_TIME, "TIME '13:45:56'"},
+      {SQL_CONVERT_TIMESTAMP, "TIMESTAMP '2021-03-14 13:45:56'"},
+      {SQL_CONVERT_INTERVAL_YEAR_MONTH, "INTERVAL '1' YEAR"},
+      {SQL_CONVERT_INTERVAL_DAY_TIME, "INTERVAL '1' DAY"},
+  };
+  const std::pair<SQLUINTEGER, const char*> targets[] = {
+      {SQL_CVT_CHAR, "CHAR(30)"},
+      {SQL_CVT_VARCHAR, "VARCHAR"},
+      {SQL_CVT_WCHAR, "CHAR(30)"},
+      {SQL_CVT_WVARCHAR, "VARCHAR"},
+      {SQL_CVT_BINARY, "BINARY(30)"},
+      {SQL_CVT_VARBINARY, "VARBINARY"},
+      {SQL_CVT_BIT, "BOOLEAN"},
+      {SQL_CVT_INTEGER, "INTEGER"},
+      {SQL_CVT_BIGINT, "BIGINT"},
+      {SQL_CVT_FLOAT, "FLOAT"},
+      {SQL_CVT_DOUBLE, "DOUBLE"},
+      {SQL_CVT_DECIMAL, "DECIMAL(20, 2)"},
+      {SQL_CVT_DATE, "DATE"},
+      {SQL_CVT_TIME, "TIME"},
+      {SQL_CVT_TIMESTAMP, "TIMESTAMP"},
+      {SQL_CVT_INTERVAL_YEAR_MONTH, "INTERVAL YEAR TO MONTH"},
+      {SQL_CVT_INTERVAL_DAY_TIME, "INTERVAL DAY TO SECOND"},
+  };
+  for (const auto& [type, value] : sources) {
+    SQLUINTEGER announced = 0;
+    SQLGetInfo(application.connection, type, &announced, sizeof announced, nullptr);
+    std::string casts;
+    for (const auto& [bit, name] : targets) {
+      if (announced & bit) casts += (casts.empty() ? "CAST(v AS " : ", CAST(v AS ") + std::string(name) + ")";
+      announced &= ~bit;
+    }
+    EXPECT_EQ(announced, 0u) << type;
+    const Table table = Query(application, "SELECT " + casts + " FROM (SELECT " + value + " AS v)");
+    ASSERT_EQ(table.rows.size(), 1u) << casts;
+    EXPECT_THAT(table.rows[0], testing::Each(testing::Not(testing::AnyOf("", "NULL")))) << casts;
+  }
+}
+
 // Applications take the first name that SQLGetTypeInfo lists for a type, and its quotes, to write a literal.
 TEST_F(RealServer, AcceptsTheNamesAndLiteralsOfItsTypes) {
   const std::map<int, std::string> values = {
