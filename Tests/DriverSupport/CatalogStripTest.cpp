@@ -43,8 +43,12 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
        "SELECT x AS drill FROM a.b, a.c d, (SELECT 1 FROM a.d), a.e ORDER BY 1, DRILL.x.y"},
       {"CREATE TABLE DRILL.a.b AS SELECT EXTRACT(YEAR FROM DRILL.x.y) FROM DRILL.a.c drill",
        "CREATE TABLE a.b AS SELECT EXTRACT(YEAR FROM DRILL.x.y) FROM a.c drill"},
-      // The second part of a name is no alias.
-      {"SELECT DRILL.a.b, r.drill FROM dfs.drill r", "SELECT a.b, r.drill FROM dfs.drill r"},
+      {"SELECT 1 drill FROM ((DRILL.a.b JOIN DRILL.a.c) JOIN TABLE(DRILL.a.d(x => 1)))",
+       "SELECT 1 drill FROM ((a.b JOIN a.c) JOIN TABLE(a.d(x => 1)))"},
+      // A table without an alias has the last part of its own name as its alias.
+      {"SELECT drill.map.field FROM DRILL.dfs.drill", "SELECT drill.map.field FROM dfs.drill"},
+      {"DESCRIBE DRILL.dfs.drill", "DESCRIBE dfs.drill"},
+      {"DROP VIEW IF EXISTS DRILL.dfs.drill", "DROP VIEW IF EXISTS dfs.drill"},
   };
   const auto isCatalog = [](const Support::kovra_wstring& name) { return name.IsEqual(u"DRILL", false); };
   for (const Case& row : cases)

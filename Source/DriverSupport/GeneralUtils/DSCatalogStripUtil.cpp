@@ -32,17 +32,18 @@ class TableFinder {
     if (token.Is(')') && m_clauses.size() > 1) m_clauses.pop_back();
     Clause& clause = m_clauses.back();
     if (token.Is(',')) return clause == Clause::From;
-    if (IsKeyword(token, {u"JOIN", u"TABLE", u"VIEW", u"EXISTS"})) return true;
+    if (IsKeyword(token, {u"JOIN", u"TABLE"})) return true;
     if (IsKeyword(token, {u"SELECT", u"GROUP", u"ORDER"})) clause = Clause::Other;
     // Without a SELECT in the same parentheses, FROM belongs to a function such as EXTRACT(YEAR FROM column).
     const bool isFrom = clause != Clause::None && IsKeyword(token, {u"FROM"});
     if (isFrom) clause = Clause::From;
-    return isFrom;
+    return isFrom || clause == Clause::Command;
   }
 
  private:
-  enum class Clause { None, From, Other };
-  std::vector<Clause> m_clauses = {Clause::Other};  // for each open parenthesis, and for the statement itself
+  // Command is the start of a statement such as DESCRIBE or CREATE VIEW, up to its first SELECT.
+  enum class Clause { None, Command, From, Other };
+  std::vector<Clause> m_clauses = {Clause::Command};  // for the statement itself, and each open parenthesis
 };
 
 // A sequence of tokens such as catalog.schema.table. Any other token counts as a name with one part.
@@ -67,13 +68,12 @@ QualifiedName ReadName(const Tokens& tokens, std::size_t i) {
   return name;
 }
 
-// Returns whether `name` occurs alone, so that it may be the alias of a table, which hides the catalog.
+// Returns whether `name` may be the alias of a table, which hides the catalog. A table without an alias has
+// the last part of its own name as its alias.
 bool IsAlias(const Tokens& tokens, const kovra_wstring& name) {
   for (std::size_t i = 0; i < tokens.size(); ++i) {
-    const bool isQualified = i > 0 && tokens[i - 1].Is('.');
     const bool isQualifier = IsAt(tokens, i + 1, '.') || IsAt(tokens, i + 1, ']');
-    if (tokens[i].IsName() && !isQualified && !isQualifier && name.IsEqual(tokens[i].Unquote(), false))
-      return true;
+    if (tokens[i].IsName() && !isQualifier && name.IsEqual(tokens[i].Unquote(), false)) return true;
   }
   return false;
 }
@@ -109,7 +109,9 @@ kovra_wstring StripCatalog(const kovra_wstring& query, std::string_view identifi
         if (!result.empty() && Sql::IsWordCharacter(result.back())) result += u' ';
       }
     }
-    isTable = name.partCount == 1 && finder.Read(tokens[i]);
+    // The name of a table may follow a parenthesis, as in FROM (catalog.schema.table JOIN ...).
+    const bool isAfterParenthesis = isTable && tokens[i].Is('(');
+    isTable = (name.partCount == 1 && finder.Read(tokens[i])) || isAfterParenthesis;
     i = name.end;
   }
   return result.append(copied, sql.end());
