@@ -179,6 +179,29 @@ TEST_F(Protocol, QueriesRunConcurrentlyOnOneOrManyConnections) {
   }
 }
 
+// A damaged batch closes the connection while another query's batches are still arriving.
+TEST_F(Protocol, AResultIsNotTruncatedSilentlyWhenTheConnectionCloses) {
+  ASSERT_EQ(connect(client, {{"rowsPerBatch", "1"}}), ConnectionStatus::Success) << client.getError();
+  Result damaged(1), other(1);
+  client.submitQuery(QueryType::SQL, "SELECT * FROM protocol.damaged", Result::listen, &damaged,
+                     &damaged.handle);
+  while (damaged.countQueued() == 0) std::this_thread::yield();
+  client.submitQuery(QueryType::SQL, "SELECT 1 FROM cp.`employee.json` LIMIT 100", Result::listen, &other,
+                     &other.handle);
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // The server sends both results.
+  while (damaged.next()) {
+  }
+  EXPECT_THAT(damaged.error, HasSubstr("was lost"));
+  std::this_thread::sleep_for(
+      std::chrono::milliseconds(100));  // The client receives the end of the other one.
+  int batches = 0;
+  while (other.next()) ++batches;
+  EXPECT_LT(batches, 100);
+  EXPECT_EQ(other.status, QRY_COMM_ERROR) << other.error;
+  client.freeQueryResources(damaged.handle);
+  client.freeQueryResources(other.handle);
+}
+
 // One server exits. The other stops responding, which only the pings can detect.
 TEST_F(Protocol, ADeadConnectionIsDetected) {
   DrillClientConfig::setHeartbeatFrequency(1);

@@ -60,6 +60,7 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.renamed         20000 columns, which have other names in each result
   protocol.old_decimals    a decimal in the format of servers before 1.14
   protocol.nothing         no batches, not even one that describes the columns
+  protocol.damaged         three batches, and one in which a column has too few values
   protocol.stuck           never responds, not even to a prepare request
   protocol.stalling        sends one batch and then never ends, even if the query is canceled
   protocol.flood           200 batches of 1 MB

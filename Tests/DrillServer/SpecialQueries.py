@@ -149,6 +149,12 @@ def old_decimals(client):
 
 
 @table
+def damaged(client):
+    yield from ([Column("number", v.INT, [i])] for i in range(3))
+    yield [Column("number", v.INT, [3, 4], REQUIRED), Column("short", v.INT, [3], REQUIRED)]
+
+
+@table
 def stuck(client):
     threading.Event().wait()
     yield

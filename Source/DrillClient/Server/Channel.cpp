@@ -171,11 +171,12 @@ std::optional<Message> Channel::nextBatch(Query& query, const StopSignal& stop) 
     if (m_isPaused) wakeReader();
     return batch;
   }
-  if (query.state != Query::State::Ended) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-  if (query.finalUpdate.state == QueryState::Canceled)
+  // close() has abandoned the query, so batches may be missing even if the server has completed it.
+  if (!query.finalUpdate) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (query.finalUpdate->state == QueryState::Canceled)
     throw DrillClientError{QRY_CANCELED, "The server canceled the query."};
-  if (query.finalUpdate.state == QueryState::Failed)
-    throw DrillClientError{QRY_FAILURE, ToString(query.finalUpdate.errors)};
+  if (query.finalUpdate->state == QueryState::Failed)
+    throw DrillClientError{QRY_FAILURE, ToString(query.finalUpdate->errors)};
   return std::nullopt;
 }
 
@@ -379,8 +380,8 @@ void Channel::deliver(std::shared_ptr<Query> query, Message message) {
 
 void Channel::end(std::shared_ptr<Query> query, QueryUpdate update) {
   std::erase(m_queries, query);
+  if (query->state == Query::State::Running) query->finalUpdate = std::move(update);
   query->state = Query::State::Ended;
-  query->finalUpdate = std::move(update);
   query->changed.notify_all();
 }
 

@@ -57,7 +57,7 @@ class Channel {
     State state = State::Running;
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
-    QueryUpdate finalUpdate;  ///< set when the query has ended
+    std::optional<QueryUpdate> finalUpdate;  ///< set when a running query ends
     // These members are used only after the query was abandoned.
     Deadline cancelTime;   ///< when the reader thread sends the cancel request
     Deadline endDeadline;  ///< when the channel stops waiting for the final state
