@@ -45,6 +45,8 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
        "CREATE TABLE a.b AS SELECT EXTRACT(YEAR FROM DRILL.x.y) FROM a.c drill"},
       {"SELECT 1 drill FROM ((DRILL.a.b JOIN DRILL.a.c) JOIN TABLE(DRILL.a.d(x => 1)))",
        "SELECT 1 drill FROM ((a.b JOIN a.c) JOIN TABLE(a.d(x => 1)))"},
+      {"SELECT DISTINCT x IS DISTINCT FROM drill.a.b, drill.a.c FROM DRILL.a.b drill",
+       "SELECT DISTINCT x IS DISTINCT FROM drill.a.b, drill.a.c FROM a.b drill"},
       // A table without an alias has the last part of its own name as its alias.
       {"SELECT drill.map.field FROM DRILL.dfs.drill", "SELECT drill.map.field FROM dfs.drill"},
       {"DESCRIBE DRILL.dfs.drill", "DESCRIBE dfs.drill"},

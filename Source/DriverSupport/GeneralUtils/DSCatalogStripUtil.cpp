@@ -23,11 +23,13 @@ bool IsKeyword(const Token& token, std::initializer_list<std::u16string_view> ke
          });
 }
 
-// Finds the places in a statement where only a table can follow. It must read all tokens in their order.
+// Finds the places in a statement where only a table can follow. It must read all tokens in their order,
+// except those of qualified names.
 class TableFinder {
  public:
-  // Returns whether the next token starts the name of a table.
-  bool Read(const Token& token) {
+  // Reads token `i`. Returns whether the next token starts the name of a table.
+  bool Read(const Tokens& tokens, std::size_t i) {
+    const Token& token = tokens[i];
     if (token.Is('(')) m_clauses.push_back(Clause::None);
     if (token.Is(')') && m_clauses.size() > 1) m_clauses.pop_back();
     Clause& clause = m_clauses.back();
@@ -35,7 +37,9 @@ class TableFinder {
     if (IsKeyword(token, {u"JOIN", u"TABLE"})) return true;
     if (IsKeyword(token, {u"SELECT", u"GROUP", u"ORDER"})) clause = Clause::Other;
     // Without a SELECT in the same parentheses, FROM belongs to a function such as EXTRACT(YEAR FROM column).
-    const bool isFrom = clause != Clause::None && IsKeyword(token, {u"FROM"});
+    // IS DISTINCT FROM compares two values.
+    const bool isFrom = clause != Clause::None && IsKeyword(token, {u"FROM"}) &&
+                        (i == 0 || !IsKeyword(tokens[i - 1], {u"DISTINCT"}));
     if (isFrom) clause = Clause::From;
     return isFrom || clause == Clause::Command;
   }
@@ -111,7 +115,7 @@ kovra_wstring StripCatalog(const kovra_wstring& query, std::string_view identifi
     }
     // The name of a table may follow a parenthesis, as in FROM (catalog.schema.table JOIN ...).
     const bool isAfterParenthesis = isTable && tokens[i].Is('(');
-    isTable = (name.partCount == 1 && finder.Read(tokens[i])) || isAfterParenthesis;
+    isTable = (name.partCount == 1 && finder.Read(tokens, i)) || isAfterParenthesis;
     i = name.end;
   }
   return result.append(copied, sql.end());
