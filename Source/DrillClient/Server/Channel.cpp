@@ -78,6 +78,7 @@ void Channel::close(std::string reason) noexcept {
   if (!reason.empty()) m_closeReason = std::move(reason);
   for (const auto& request : m_requests) request->changed.notify_all();
   for (const auto& query : m_queries) {
+    // The caller can still read the batches that have arrived, and then gets an error.
     if (query->state == Query::State::Running) Abandon(*query);
     query->changed.notify_all();
   }
@@ -261,7 +262,8 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
 // abandoned query may arrive behind the batches of others, so the queues may first grow longer, and without
 // limit while a caller waits for that state.
 bool Channel::shouldPauseReading() const {
-  const bool hasEndingQuery = findEndingQuery() != nullptr, isEndAwaited = m_waitingStarts > 0 || !m_isOpen;
+  const bool hasEndingQuery = findEndingQuery() != nullptr;
+  const bool isEndAwaited = m_waitingStarts > 0 || !m_isOpen;  // by the next query, or by closing
   if (!m_requests.empty() || isAnyQueryIdPending() || (hasEndingQuery && isEndAwaited)) return false;
   const std::size_t maxBatches = hasEndingQuery ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
   const auto isFull = [&](const auto& query) { return query->batches.size() >= maxBatches; };

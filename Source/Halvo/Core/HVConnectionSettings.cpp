@@ -98,6 +98,7 @@ std::string UnwrapAdvancedProperties(const kovra_wstring& value) {
   }
   return text;
 }
+
 void ReadAdvancedPropertiesText(const kovra_wstring& value, Settings& settings) {
   settings.advancedProperties = UnwrapAdvancedProperties(value);
 }
@@ -362,9 +363,8 @@ void KeepAdvancedProtection(DSIConnSettingRequestMap& given, const DSIConnSettin
   const auto stored = dataSource.find(kKey);
   if (replacing == given.end() || stored == dataSource.end()) return;
   std::string text = UnwrapAdvancedProperties(replacing->second.GetWStringValue());
-  const DSIConnSettingRequestMap newValues = ParseAdvancedProperties(text),
-                                 oldValues = ParseAdvancedProperties(
-                                     UnwrapAdvancedProperties(stored->second.GetWStringValue()));
+  const auto newValues = ParseAdvancedProperties(text);
+  const auto oldValues = ParseAdvancedProperties(UnwrapAdvancedProperties(stored->second.GetWStringValue()));
   for (const HVSetting& setting : kAdvancedProperties) {
     const auto old = oldValues.find(setting.key);
     if (setting.strengthensSecurity && old != oldValues.end() && !newValues.contains(setting.key))

@@ -122,8 +122,9 @@ std::span<const HVSetting> GetConnectionSettings();
 // Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
-// If the application gives AdvancedProperties, they replace those of the data source. This function adds the
-// data source's properties that must not be ignored silently, unless the application gives them too.
+// If the application gives AdvancedProperties, they replace those of the data source. This function keeps the
+// data source's properties that strengthen security, such as EnforceSaslEncrypt, unless the application gives
+// them too.
 void KeepAdvancedProtection(DSI::DSIConnSettingRequestMap& given,
                             const DSI::DSIConnSettingRequestMap& dataSource);
 

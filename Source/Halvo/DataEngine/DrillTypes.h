@@ -25,8 +25,8 @@ struct DrillType {
   struct Conversions {
     std::uint32_t targetBit = 0;           // the SQL_CVT_* bit for conversions to this type, if any
     DSI::UInt32Property sourceProperty{};  // the property that lists the conversions from this type, if any
-    // The SQL_CVT_* bits of conversions from this type that Drill reports, although it refuses them or returns
-    // a meaningless value.
+    // The SQL_CVT_* bits of conversions from this type that Drill reports, although it refuses them or
+    // returns a meaningless value.
     std::uint32_t falseTargets = 0;
   };
   enum class Trait {

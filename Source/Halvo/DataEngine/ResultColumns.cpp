@@ -52,6 +52,7 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
   if (!type->IsCharacterOrBinaryType()) {
     const DrillType& primaryType = *std::ranges::find(GetDrillTypes(), code, &DrillType::sqlType);
     type->SetTypeName(Support::Utf8ToWString(primaryType.sqlName));
+    // The local names of the numeric types stay: they show the sign, as in SINTEGER.
     if (type->IsDatetimeType() || type->IsIntervalType()) type->SetLocalTypeName(type->GetTypeName());
   }
   if (type->IsBinaryType() || type->IsIntervalType()) {

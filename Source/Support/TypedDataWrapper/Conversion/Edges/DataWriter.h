@@ -58,7 +58,7 @@ class DataWriter {
   // Writes the next part of the current value.
   Part WriteNextPart(TargetBuffer target);
   // Returns the converted length in bytes of what follows the part that was written last, without a
-  // terminator. It costs nothing, because a value that needs several parts is measured once.
+  // terminator. A value that is re-encoded in several parts is measured once, when its first part is written.
   std::size_t GetRestLength() const;
 
   // Writes as much of a value as fits, without measuring the rest. Unless the writer re-encodes, several
