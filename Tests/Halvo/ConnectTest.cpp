@@ -206,7 +206,10 @@ TEST(Connect, RefusesEncryptionThatItCannotProvide) {
 // Otherwise, the connection would silently lack the protection that these settings ask for.
 TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
   const std::string inside = "HY000 [Kovra][Drill] (40076) The setting ",
-                    outside = "HY000 [Kovra][Drill] (40077) The setting ";
+                    outside = "HY000 [Kovra][Drill] (40077) The setting ",
+                    misspelled =
+                        "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: "
+                        "AdvancedProperties names EnforceSaslEncrypt but doesn't set it";
   const ErrorCase cases[] = {
       {"AdvancedProperties=SSL=1|SSL=0", inside + "SSL"},
       {"AdvancedProperties=QueryTimeout=5;enabletls=true", inside + "EnableTLS"},
@@ -216,9 +219,9 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
       {"AdvancedProperties=KrbServiceHost=h", inside + "KrbServiceHost"},
       {"AdvancedProperties=DelegationUID=bob", inside + "DelegationUID"},
       {"EnforceSaslEncrypt=1", outside + "EnforceSaslEncrypt"},
-      {"AdvancedProperties={EnforceSaslEncrypt=1",
-       "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: AdvancedProperties has an "
-       "unpaired brace or quote before \"EnforceSaslEncrypt\""},
+      {"AdvancedProperties={EnforceSaslEncrypt=1", misspelled},
+      {"AdvancedProperties=QueryTimeout=5,EnforceSaslEncrypt=1", misspelled},
+      {"AdvancedProperties=enforcesaslencrypt", misspelled},
       {"SSL=1|Min_TLS=tlsv13",
        "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: Min_TLS"},
   };

@@ -300,14 +300,18 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
     const std::string_view property = text.substr(begin, end - begin);
     const std::size_t equals = property.find('=');
     if (equals == property.npos) continue;
-    const kovra_wstring key = Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals)));
-    if (key.StartsWith(u"{") || key.StartsWith(u"\"") || key.StartsWith(u"'")) {
-      // The property would be unknown, and the server would ignore it.
+    values.try_emplace(Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals))),
+                       Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
+  }
+  // A protection that is misspelled, as in "QueryTimeout=5,EnforceSaslEncrypt=1", must not get lost.
+  const kovra_wstring folded = Support::Utf8ToWString(text).GetCaseFolded();
+  for (const HVSetting& setting : kAdvancedProperties) {
+    const bool isNamed = folded.Find(kovra_wstring(setting.key).GetCaseFolded()) >= 0;
+    if (setting.strengthensSecurity && isNamed && !values.contains(setting.key)) {
       KOVRA_THROW(HVException(HVErrors::kInvalidSetting,
-                              {u"AdvancedProperties has an unpaired brace or quote before \"" +
-                               key.Substr(1) + u"\"; remove it."}));
+                              {kovra_wstring(u"AdvancedProperties names ") + setting.key +
+                               u" but doesn't set it; write the properties as Key=value;Key=value."}));
     }
-    values.try_emplace(key, Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
   }
   return values;
 }
