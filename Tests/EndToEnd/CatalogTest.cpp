@@ -250,7 +250,7 @@ TEST_F(Catalog, ColumnsHaveTheValuesThatOdbcDefines) {
         "DRILL|S|a_b|axb|3|DECIMAL|9|11|2|10|1|NULL|NULL|3|NULL|NULL|3|YES|0",
         "DRILL|S|axb|it's|" + pick("91", "9") + "|DATE|10|6|NULL|NULL|1|NULL|NULL|9|1|NULL|1|YES|0",
         "DRILL|S|axb|50%|107|INTERVAL YEAR TO MONTH|12|34|0|NULL|1|NULL|NULL|10|7|NULL|2|YES|0",
-        "DRILL|S|axb|a\\b|-3|BINARY VARYING|5|5|NULL|NULL|1|NULL|NULL|-3|NULL|5|3|YES|0",
+        "DRILL|S|axb|a\\b|-3|BINARY VARYING|65536|65536|NULL|NULL|1|NULL|NULL|-3|NULL|65536|3|YES|0",
     };
     // clang-format on
     for (const char* path : kPaths) {

@@ -13,7 +13,7 @@ TEST(FunctionEscapes, AreRewritten) {
       {u"SELECT a,{fn ABS(-5)},{fn CONVERT(b, sql_bigint)}", u"SELECT a,  ABS(-5) , CAST(b AS bigint )"},
       {u"{ \t\nfn f()} SELECT", u" f()  SELECT"},
       {u"SELECT {fn CONVERT ( price , SQL_DOUBLE ) }", u"SELECT CAST ( price  AS double )"},
-      {u"SELECT {fn CONVERT(x, SQL_TYPE_DATE)}", u"SELECT CAST(x AS SQL_TYPE_DATE )"},
+      {u"SELECT {fn CONVERT(x, SQL_TYPE_DATE)}", u"SELECT CAST(x AS date )"},
       {u"SELECT {fn CONVERTED(x, SQL_BIT)}", u"SELECT  CONVERTED(x, SQL_BIT) "},
       {u"SELECT {fn CONVERT(f(x, 1), DECIMAL(9, 2))}", u"SELECT CAST(f(x, 1) AS DECIMAL(9, 2) )"},
       {u"SELECT {fn CONVERT(x, SQL_WVARCHAR(10))}", u"SELECT CAST(x AS varchar(10) )"},

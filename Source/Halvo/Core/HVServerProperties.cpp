@@ -82,6 +82,7 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_SQL92_GRANT, 0},
     {DSI_CONN_SQL92_REVOKE, 0},
     {DSI_CONN_DESCRIBE_PARAMETER, u"N"},
+    {DSI_CONN_INSERT_STATEMENT, SQL_IS_INSERT_LITERALS | SQL_IS_INSERT_SEARCHED},
     {DSI_CONN_CREATE_VIEW, SQL_CV_CREATE_VIEW},
     {DSI_CONN_DROP_VIEW, SQL_DV_DROP_VIEW},
     {DSI_CONN_DATA_SOURCE_READ_ONLY, u"N"},
@@ -209,11 +210,11 @@ AttributeData GetGroupBy(const Drill::Metadata& server) {
 }
 
 AttributeData GetKeywords(const Drill::Metadata& server) {
-  std::string keywords;
-  for (const std::string& word : server.getServerInfo().sqlKeywords) {
-    if (!keywords.empty()) keywords += ',';
-    keywords += word;
-  }
+  // Drill reserves these words for its own statements, but doesn't report them.
+  std::string keywords =
+      "ANALYZE,CALL,COMPUTE,DATABASES,ESTIMATE,FILES,IF,JAR,METADATA,REFRESH,SAMPLE,SCHEMAS,STATISTICS,"
+      "TABLES,USE";
+  for (const std::string& word : server.getServerInfo().sqlKeywords) keywords += ',' + word;
   return AttributeData(Support::Utf8ToWString(keywords));
 }
 

@@ -22,9 +22,11 @@ using Support::SqlTypeMetadata;
 constexpr std::int16_t kMillisecondDigits = 3;
 constexpr std::int32_t kMaxLeadingPrecision = 9;
 
-std::size_t GetColumnLength(const FieldMetadata& field, const HVConnectionSettings& settings) {
+std::size_t GetColumnLength(const SqlTypeMetadata& type, const FieldMetadata& field,
+                            const HVConnectionSettings& settings) {
   if (settings.stringColumnLength > 0) return settings.stringColumnLength;
-  return field.precision > 0 ? field.precision : kDefaultColumnLength;
+  // Drill doesn't truncate binary values to the declared length.
+  return field.precision > 0 && !type.IsBinaryType() ? field.precision : kDefaultColumnLength;
 }
 
 std::int16_t ToInt16(std::int32_t value) {
@@ -55,7 +57,7 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
     // The local names of the numeric types stay: they show the sign, as in SINTEGER.
     if (type->IsDatetimeType() || type->IsIntervalType()) type->SetLocalTypeName(type->GetTypeName());
   }
-  if (type->IsBinaryType() || type->IsIntervalType()) {
+  if (type->IsBinaryType() || type->IsIntervalType() || code == SQL_BIT) {
     // Drill compares these types with quoted strings, as SQLGetTypeInfo reports.
     type->SetLiteralPrefix(u"'");
     type->SetLiteralSuffix(u"'");
@@ -112,7 +114,7 @@ DSI::DSIColumn CreateColumn(std::unique_ptr<SqlTypeMetadata> type, const FieldMe
   column.isCaseSensitive = type->IsCharacterData();
   column.columnLength = 0;
   if (type->IsCharacterOrBinaryType()) {
-    column.columnLength = GetColumnLength(field, settings);
+    column.columnLength = GetColumnLength(*type, field, settings);
     type->SetLengthOrIntervalPrecision(column.columnLength);
   }
   return {std::move(type), std::move(column)};

@@ -44,9 +44,10 @@ Number KeepInRange(Number number, std::int32_t minimum, std::int32_t maximum) {
 
 // Returns the length of a string in characters, or of a binary value in bytes.
 std::int32_t GetLength(const TableColumn& column) {
-  const ColumnMetadata& record = *column.record;
-  for (const Number length :
-       {Number(column.settings->stringColumnLength), record.numericPrecision, record.charMaxLength}) {
+  if (column.settings->stringColumnLength > 0) return column.settings->stringColumnLength;
+  // Drill doesn't truncate binary values to the declared length.
+  if (column.Is(Binary)) return kDefaultColumnLength;
+  for (const Number length : {column.record->numericPrecision, column.record->charMaxLength}) {
     if (length > 0) return *length;
   }
   return kDefaultColumnLength;

@@ -27,10 +27,10 @@ using Text = std::optional<std::string_view>;
 std::string_view GetName(const TypeRow& type) { return type.name; }
 std::int16_t GetCode(const TypeRow& type) { return type.odbc->code; }
 std::int32_t GetSize(const TypeRow& type) { return type.drill->columnSize; }
-// Numbers and BOOLEAN have plain literals. For the other types, Drill converts a quoted string. The prefix
-// and the suffix are equal because Perl's DBI otherwise doesn't escape the quotes within a value.
+// Numbers have plain literals. For the other types, Drill converts a quoted string. The prefix and the suffix
+// are equal because Perl's DBI otherwise doesn't escape the quotes within a value.
 Text GetQuote(const TypeRow& type) {
-  return type.Is(Character | Wide | Binary | DateTime | Interval) ? Text("'") : std::nullopt;
+  return type.Is(Integer | Exact | Approximate) ? std::nullopt : Text("'");
 }
 Text GetCreateParams(const TypeRow& type) {
   return type.drill->createParams ? Text(type.drill->createParams) : std::nullopt;
