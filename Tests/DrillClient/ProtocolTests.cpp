@@ -188,12 +188,13 @@ TEST_F(Protocol, AResultIsNotTruncatedSilentlyWhenTheConnectionCloses) {
   while (damaged.countQueued() == 0) std::this_thread::yield();
   client.submitQuery(QueryType::SQL, "SELECT 1 FROM cp.`employee.json` LIMIT 100", Result::listen, &other,
                      &other.handle);
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // The server sends both results.
+  // Meanwhile, the server sends both results.
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
   while (damaged.next()) {
   }
   EXPECT_THAT(damaged.error, HasSubstr("was lost"));
-  std::this_thread::sleep_for(
-      std::chrono::milliseconds(100));  // The client receives the end of the other one.
+  // Meanwhile, the client receives the end of the other one.
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
   int batches = 0;
   while (other.next()) ++batches;
   EXPECT_LT(batches, 100);

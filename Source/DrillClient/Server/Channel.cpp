@@ -143,6 +143,7 @@ Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSign
 // canceled one has ended. Other requests have no such effect.
 void Channel::waitForAbandonedQueries(const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
+  // Counts this call until it returns or throws. Meanwhile, the reader thread doesn't pause.
   struct Counter {
     explicit Counter(int& count) : m_count(count) { ++m_count; }
     ~Counter() { --m_count; }
