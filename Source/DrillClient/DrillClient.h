@@ -195,7 +195,7 @@ enum class Updatability : std::int32_t { ReadOnly = 1, Writable = 2 };
 /// A column that a prepared query will return.
 struct PreparedColumn : FieldMetadata {
   std::string label, catalogName, schemaName, tableName;
-  std::string dataType;  ///< the SQL name, such as "CHARACTER VARYING"
+  std::string dataType;  ///< the SQL name, such as "CHARACTER VARYING"; empty if the server named none
   bool isNullable = true, isSigned = false, isCaseSensitive = false;
   Searchability searchability = Searchability::All;
   Updatability updatability = Updatability::ReadOnly;

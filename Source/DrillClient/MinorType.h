@@ -49,6 +49,7 @@ enum class MinorType : std::int32_t {
   GENERIC_OBJECT = 41,
   UNION = 42,
   VARDECIMAL = 43,
+  DICT = 44,
 };
 
 enum class TypeCategory { Other, Text, Binary, Number, DateTime, Interval, Boolean };

@@ -89,9 +89,6 @@ TEST_F(Protocol, ColumnsMayChangeTypeAndComplexColumnsAreNull) {
             "1|NULL|3|NULL|3|NULL|3|NULL|3|NULL|3|NULL|4\n"
             "2|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|5\n");
   EXPECT_THAT(RunQuery(client, "SELECT * FROM protocol.old_decimals"), HasSubstr("VARCHAR"));
-  DrillClient withoutComplexTypes;
-  ASSERT_EQ(connect(withoutComplexTypes, {{"support_complex_types", "false"}}), ConnectionStatus::Success);
-  EXPECT_THAT(RunQuery(withoutComplexTypes, "SELECT * FROM protocol.nested"), HasSubstr("1|{\"a\":1}|3|"));
 }
 
 TEST_F(Protocol, BatchesMayArriveBeforeTheQueryId) {

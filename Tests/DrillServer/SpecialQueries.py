@@ -118,18 +118,11 @@ def changing(client):
 
 @table
 def nested(client):
-    """Yields complex types between INT columns. A client without support_complex_types gets JSON strings instead."""
-    types = {"map": v.MAP, "list": v.LIST, "union": v.UNION, "dict": v.DICT, "zoned": v.TIMESTAMPTZ}
+    """Yields columns of complex types between INT columns."""
     columns = [Column("before", v.INT, [1, 2])]
-    for name, type_ in types.items():
-        if client.handshake.support_complex_types:
-            columns.append(Column(name, type_, ["any", "thing"]))
-        else:
-            columns.append(Column(name, v.VARCHAR, ['{"a":1}', "[1,2]"]))
-        columns.append(Column("after_" + name, v.INT, [3, None]))
-    if client.handshake.support_complex_types:
-        columns += [Column("repeated", v.INT, [[1, 2, 3], []], REPEATED), Column("last", v.INT, [4, 5])]
-    yield columns
+    for name, type_ in {"map": v.MAP, "list": v.LIST, "union": v.UNION, "dict": v.DICT, "zoned": v.TIMESTAMPTZ}.items():
+        columns += [Column(name, type_, ["any", "thing"]), Column("after_" + name, v.INT, [3, None])]
+    yield columns + [Column("repeated", v.INT, [[1, 2, 3], []], REPEATED), Column("last", v.INT, [4, 5])]
 
 
 @table

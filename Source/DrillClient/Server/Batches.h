@@ -6,11 +6,14 @@
 
 namespace Drill {
 
+/// How the values of maps, lists and unions are returned.
+enum class NestedValues { Null, Json };
+
 /// Decodes the record batch in a QueryData message. Values that need no conversion stay in the message's
 /// memory, which the batch keeps alive and partly overwrites. Columns of unsupported types are NULL.
 ///
-/// Throws a protozero::exception if the message is malformed, and a DrillClientError if a decimal can't be
+/// Throws a protozero::exception if the message is malformed, and a DrillClientError if a value can't be
 /// represented.
-std::unique_ptr<RecordBatch> ReadBatch(const Message& message);
+std::unique_ptr<RecordBatch> ReadBatch(const Message& message, NestedValues nestedValues);
 
 }  // namespace Drill

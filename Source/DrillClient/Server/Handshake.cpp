@@ -57,7 +57,9 @@ std::string EncodeHandshake(const ServerOptions& options, PasswordUse passwordUs
     for (const auto& [key, value] : options.serverProperties) AddProperty(properties, key, value);
     if (passwordUse == PasswordUse::InHandshake) AddProperty(properties, "password", options.password);
   }
-  writer.add_bool(kSupportComplexTypes, options.supportsComplexTypes);
+  // Otherwise, the server converts maps and lists to JSON itself. It then returns each column beside a `*`
+  // twice, and truncates the JSON.
+  writer.add_bool(kSupportComplexTypes, true);
   // This flag lets the server close an idle connection. Set it only if the pings are frequent enough to
   // prevent that.
   writer.add_bool(kSupportTimeout,

@@ -5,6 +5,7 @@
 #include "DrillClient/Server/Batches.h"
 #include "DrillClient/Server/Fields.h"
 #include "DrillClient/Server/Handshake.h"
+#include "DrillClient/Server/NestedColumn.h"
 #include "DrillClient/Server/Protocol.h"
 #include "DrillClient/Server/ServerMeta.h"
 
@@ -108,6 +109,14 @@ void ReadMessage(std::string_view bytes, PreparedColumn& column) {
   column.dataMode = column.isNullable ? DataMode::Optional : DataMode::Required;
 }
 
+// Changes the description of a map, list or union to that of its JSON text.
+void DescribeNestedAsJson(PreparedColumn& column) {
+  static constexpr std::string_view kNestedTypes[] = {"STRUCT", "MAP", "ARRAY", "UNION"};
+  if (std::ranges::find(kNestedTypes, column.dataType) == std::end(kNestedTypes)) return;
+  DescribeAsJson(column);
+  column.dataType = GetMinorTypeInfo(column.minorType).sqlName;
+}
+
 void ReadMessage(std::string_view bytes, PreparedStatement& statement) {
   using enum Protocol::PreparedStatement::Number;
   CheckColumnCount(bytes, kColumn);
@@ -140,8 +149,10 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
 
 class ServerRows : public Rows {
  public:
-  ServerRows(std::shared_ptr<Channel> channel, const PreparedStatement& statement, const StopSignal& stop)
+  ServerRows(std::shared_ptr<Channel> channel, const PreparedStatement& statement, NestedValues nestedValues,
+             const StopSignal& stop)
       : m_channel(std::move(channel)),
+        m_nestedValues(nestedValues),
         m_stop(stop),
         m_query(m_channel->startQuery(EncodeQuery(statement), stop)) {}
   ~ServerRows() override { m_channel->abandon(*m_query); }
@@ -151,7 +162,7 @@ class ServerRows : public Rows {
     const std::optional<Message> message = m_channel->nextBatch(*m_query, m_stop);
     if (!message) return nullptr;
     try {
-      return ReadBatch(*message);
+      return ReadBatch(*message, m_nestedValues);
     } catch (const protozero::exception& error) {
       m_channel->fail(error);
       throw m_channel->getCloseError();
@@ -160,13 +171,14 @@ class ServerRows : public Rows {
 
  private:
   const std::shared_ptr<Channel> m_channel;
+  const NestedValues m_nestedValues;
   const StopSignal& m_stop;
   const std::shared_ptr<Channel::Query> m_query;
 };
 
 }  // namespace
 
-Server::Server(const Address& address, const ServerOptions& options) {
+Server::Server(const Address& address, const ServerOptions& options) : m_nestedValues(options.nestedValues) {
   const auto timeout = options.configuration.handshakeTimeout;
   const Deadline deadline =
       timeout.count() > 0 ? std::chrono::steady_clock::now() + timeout : Deadline::max();
@@ -178,18 +190,46 @@ Server::Server(const Address& address, const ServerOptions& options) {
 }
 
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
-  std::string request;
   // The server puts the query in parentheses. The newline keeps a trailing line comment from hiding the
   // closing parenthesis.
-  protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, sql + '\n');
-  auto statement =
-      RequestPayload<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
+  const std::string query = sql + '\n';
+  std::string request;
+  protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, query);
+  PreparedStatement statement;
+  try {
+    statement =
+        RequestPayload<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
+  } catch (const DrillClientError& error) {
+    // The server fails to describe some types that it can return, such as Parquet's MAP and unsigned
+    // integers.
+    if (error.msg != "Failed to create prepared statement.") throw;
+    statement.columns = probeColumns("SELECT * FROM (" + query + ") LIMIT 0", stop);
+  }
   statement.sql = sql;
+  if (m_nestedValues == NestedValues::Json) std::ranges::for_each(statement.columns, DescribeNestedAsJson);
   return statement;
 }
 
+// Returns the columns of a query without rows. They have no SQL type name.
+std::vector<PreparedColumn> Server::probeColumns(const std::string& sql, const StopSignal& stop) {
+  PreparedStatement query;
+  query.sql = sql;
+  std::vector<PreparedColumn> columns;
+  const std::unique_ptr<Rows> rows = execute(query, stop);
+  while (const std::unique_ptr<RecordBatch> batch = rows->next()) {
+    columns.clear();
+    for (std::size_t i = 0; i < batch->getNumFields(); ++i) {
+      PreparedColumn& column = columns.emplace_back();
+      static_cast<FieldMetadata&>(column) = batch->getFieldMetadata(i);
+      column.label = column.name;
+      column.isNullable = column.dataMode != DataMode::Required;
+    }
+  }
+  return columns;
+}
+
 std::unique_ptr<Rows> Server::execute(const PreparedStatement& statement, const StopSignal& stop) {
-  return std::make_unique<ServerRows>(m_channel, statement, stop);
+  return std::make_unique<ServerRows>(m_channel, statement, m_nestedValues, stop);
 }
 
 std::vector<meta::CatalogMetadata> Server::listCatalogs(const NamePatterns& names, const StopSignal& stop) {

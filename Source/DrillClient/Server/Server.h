@@ -33,6 +33,9 @@ class Server : public Backend {
   std::vector<meta::ColumnMetadata> listColumns(const NamePatterns& names, const StopSignal& stop) override;
 
  private:
+  std::vector<PreparedColumn> probeColumns(const std::string& sql, const StopSignal& stop);
+
+  const NestedValues m_nestedValues;
   ServerInfo m_info;
   Conversions m_conversions;
   std::shared_ptr<Channel> m_channel;

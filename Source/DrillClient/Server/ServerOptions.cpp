@@ -89,7 +89,8 @@ ServerOptions::ServerOptions(const Properties& properties, ClientConfiguration c
       serviceName(properties.find("service_name").value_or("drill")),
       serviceHost(properties.find("service_host").value_or("")),
       enforcesSaslEncryption(properties.readFlag("sasl_encrypt", false)),
-      supportsComplexTypes(properties.readFlag("support_complex_types", false)) {
+      nestedValues(properties.readFlag("support_complex_types", false) ? NestedValues::Null
+                                                                       : NestedValues::Json) {
   if (properties.readFlag("useSystemTrustStore", false)) tls.certificateFile.clear();
   if (!mechanism.empty() && std::ranges::find(kMechanisms, mechanism) == std::end(kMechanisms))
     throw ConnectionFailure{

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "DrillClient/Properties.h"
+#include "DrillClient/Server/Batches.h"
 
 namespace Drill {
 
@@ -42,7 +43,7 @@ struct ServerOptions {
   std::string mechanism;  ///< the SASL mechanism, such as "PLAIN"; empty for no authentication
   std::string serviceName, serviceHost;
   bool enforcesSaslEncryption;
-  bool supportsComplexTypes;
+  NestedValues nestedValues;
   std::map<std::string, std::string> serverProperties;  ///< the properties to send in the handshake
 };
 

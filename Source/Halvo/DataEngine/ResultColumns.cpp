@@ -129,7 +129,8 @@ DSI::DSIColumn DescribeColumn(const FieldMetadata& field, const HVConnectionSett
 DSI::DSIColumn DescribeColumn(const PreparedColumn& prepared, const HVConnectionSettings& settings) {
   FieldMetadata field = prepared;
   field.dataMode = prepared.isNullable ? DataMode::Optional : DataMode::Required;
-  if (!FindDrillType(prepared.dataType)) field.minorType = kUnknownMinorType;
+  // Without a name, the type comes from a batch and is exact.
+  if (!prepared.dataType.empty() && !FindDrillType(prepared.dataType)) field.minorType = kUnknownMinorType;
   DSI::DSIColumnMetadata column;
   column.name = Support::Utf8ToWString(prepared.name);
   column.label = Support::Utf8ToWString(prepared.label);

@@ -28,8 +28,9 @@ std::vector<Message> Receive(std::string_view bytes, std::size_t chunkSize = SIZ
   return messages;
 }
 
-std::vector<std::string> ReadColumn(std::int32_t rows, const Column& column) {
-  const auto batch = ReadBatch(Receive(Encode(rows, {column})).at(0));
+std::vector<std::string> ReadColumn(std::int32_t rows, const Column& column,
+                                    NestedValues nestedValues = NestedValues::Null) {
+  const auto batch = ReadBatch(Receive(Encode(rows, {column})).at(0), nestedValues);
   std::vector<std::string> values;
   for (std::size_t row = 0; row < batch->getNumRecords(); ++row) {
     const ValueVector& vector = batch->getVector(0);
@@ -101,6 +102,83 @@ TEST(Batches, DecodesEachEncodingToItsDocumentedFormat) {
   };
   for (const auto& one : cases)
     EXPECT_EQ(ReadColumn(one.rows, one.column), one.values) << int(one.column.type);
+}
+
+Column Named(std::string name, Column column) {
+  column.name = std::move(name);
+  return column;
+}
+Column Offsets(const std::vector<std::uint32_t>& offsets) {
+  return Named("$offsets$", {MinorType::UINT4, DataMode::Required, Bytes(offsets)});
+}
+Column Bits(const std::string& bits) { return Named("$bits$", {MinorType::UINT1, DataMode::Required, bits}); }
+
+TEST(NestedColumns, ReturnMapsListsAndUnionsAsJson) {
+  using enum MinorType;
+  const Column numbers{INT, DataMode::Required, Bytes({1, 2, 3})};
+  const Column texts = Optional({1, 0, 1}, VariableWidth(VARCHAR, {0, 1, 1, 4}, "a\"\n\x01"));
+  // The server numbers a union's types by their position in its enumeration: 0 is NULL, 4 is INT, 35 is LIST.
+  const Column list{
+      LIST, DataMode::Optional, "", {Offsets({0, 0, 0, 2}), Bits({1, 0, 1}), Named("$data$", numbers)}};
+  const Column types{UINT1, DataMode::Required, {4, 0, 35}};
+  const struct {
+    Column column;
+    Values values;
+  } cases[] = {
+      {{MAP,
+        DataMode::Required,
+        "",
+        {Named("n\n", numbers), Named("t", texts), Named("absent", {BIGINT, DataMode::Optional, ""})}},
+       {"{\n  \"n\\n\" : 1,\n  \"t\" : \"a\"\n}", "{\n  \"n\\n\" : 2\n}",
+        "{\n  \"n\\n\" : 3,\n  \"t\" : \"\\\"\\n\\u0001\"\n}"}},
+      {{INT, DataMode::Repeated, "", {Offsets({0, 2, 2, 3}), numbers}}, {"[ 1, 2 ]", "[ ]", "[ 3 ]"}},
+      {{MAP, DataMode::Repeated, "", {Offsets({0, 0, 1, 3}), Named("t", texts)}},
+       {"[ ]", "[ {\n  \"t\" : \"a\"\n} ]", "[ { }, {\n  \"t\" : \"\\\"\\n\\u0001\"\n} ]"}},
+      {{LIST,
+        DataMode::Repeated,
+        "",
+        {Offsets({0, 1, 2, 2}), {INT, DataMode::Repeated, "", {Offsets({0, 3, 3}), numbers}}}},
+       {"[ [ 1, 2, 3 ] ]", "[ [ ] ]", "[ ]"}},
+      {{DICT, DataMode::Required, "", {Offsets({0, 0, 3, 3}), Named("key", numbers), Named("value", texts)}},
+       {"[ ]",
+        "[ {\n  \"key\" : 1,\n  \"value\" : \"a\"\n}, {\n  \"key\" : 2\n}, {\n  \"key\" : 3,\n"
+        "  \"value\" : \"\\\"\\n\\u0001\"\n} ]",
+        "[ ]"}},
+      {{LIST, DataMode::Optional, "", {Offsets({0, 0, 3, 3}), Bits({0, 1, 1}), Named("$data$", texts)}},
+       {"[ ]", "[ \"a\", null, \"\\\"\\n\\u0001\" ]", "[ ]"}},
+      {{UNION,
+        DataMode::Optional,
+        "",
+        {{MAP, DataMode::Required, "", {types, Optional({1, 0, 0}, numbers), list}}}},
+       {"1", "NULL", "[ 1, 2 ]"}},
+  };
+  for (const auto& one : cases)
+    EXPECT_EQ(ReadColumn(3, one.column, NestedValues::Json), one.values) << int(one.column.type);
+}
+
+TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
+  using enum MinorType;
+  Column deep{INT, DataMode::Required, Bytes({1})};
+  for (int i = 0; i < 1100; ++i) deep = {MAP, DataMode::Required, "", {deep}};
+  const struct {
+    Column column;
+    const char* message;
+  } cases[] = {
+      {{MAP, DataMode::Repeated, "", {Offsets({0, 1'000'000'000})}}, "too many nested values"},
+      {deep, "too many nested values"},
+      {{INT, DataMode::Repeated, "", {Offsets({2, 0}), {INT, DataMode::Required, ""}}}, "outer joins"},
+      {{MAP, DataMode::Required, "", {{MONEY, DataMode::Required, "1234"}}}, "CONVERT_TO"},
+      {{MAP, DataMode::Required, "", {VariableWidth(VARDECIMAL, {0, 56}, std::string(56, '\x7F'))}},
+       "CONVERT_TO"},
+  };
+  for (const auto& one : cases) {
+    try {
+      ReadColumn(1, one.column, NestedValues::Json);
+      ADD_FAILURE() << one.message;
+    } catch (const DrillClientError& error) {
+      EXPECT_NE(error.msg.find(one.message), std::string::npos) << error.msg;
+    }
+  }
 }
 
 // Without this limit, a BIT column would let a batch of 4 MB claim 33 million rows.
@@ -207,11 +285,39 @@ TEST(Messages, DamagedMessagesCauseNoOutOfBoundsReads) {
                  Optional({0, 1, 1}, VariableWidth(VAR16CHAR, {0, 0, 2, 6}, "a b c ")),
                  {INTERVALDAY, DataMode::Required, std::string(36, '\x11')},
                  Optional({1, 1, 1}, {INTERVAL, DataMode::Required, std::string(48, '\x22')}),
-                 {MAP, DataMode::Required, "unread", {{LIST, DataMode::Repeated, "more"}}}});
+                 {MONEY, DataMode::Required, "unread"}});
+  const std::string nested =
+      Encode(3, {{MAP,
+                  DataMode::Required,
+                  "",
+                  {Optional({1, 0, 1}, {DATE, DataMode::Required, std::string(24, 'd')}),
+                   {MAP,
+                    DataMode::Repeated,
+                    "",
+                    {Offsets({0, 1, 1, 3}), {FLOAT8, DataMode::Required, std::string(24, 'f')}}},
+                   {UNION,
+                    DataMode::Optional,
+                    "",
+                    {{MAP,
+                      DataMode::Required,
+                      "",
+                      {{UINT1, DataMode::Required, {4, 0, 23}},
+                       Optional({1, 0, 0}, {INT, DataMode::Required, std::string(12, 'i')}),
+                       Optional({0, 0, 1}, VariableWidth(VARCHAR, {0, 0, 0, 4}, "\xF0\x9F\x98\x80"))}}}}}},
+                 {DICT,
+                  DataMode::Required,
+                  "",
+                  {Offsets({0, 0, 2, 2}),
+                   {BIT, DataMode::Required, "\x02"},
+                   VariableWidth(VARDECIMAL, {0, 1, 9}, "123456789", 9)}},
+                 {LIST,
+                  DataMode::Optional,
+                  "",
+                  {Offsets({0, 1, 1, 2}), Bits({1, 0, 1}), {TIME, DataMode::Required, "12345678"}}}});
   std::mt19937 random(1);
   std::size_t readable = 0, sum = 0;
   for (int i = 0; i < 1'000'000; ++i) {
-    std::string bytes = intact;
+    std::string bytes = i % 2 == 0 ? intact : nested;
     for (auto changes = 1 + random() % 3; changes > 0; --changes) {
       const std::size_t position = random() % bytes.size();
       switch (random() % 4) {
@@ -230,7 +336,7 @@ TEST(Messages, DamagedMessagesCauseNoOutOfBoundsReads) {
     try {
       for (const Message& message : Receive(bytes)) {
         ReadQueryUpdate(message);
-        sum += ReadAllValues(*ReadBatch(message));
+        sum += ReadAllValues(*ReadBatch(message, NestedValues::Json));
         ++readable;
       }
     } catch (const protozero::exception&) {

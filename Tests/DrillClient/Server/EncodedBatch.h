@@ -29,6 +29,7 @@ struct Column {
   std::string data;
   std::vector<Column> children = {};
   std::int32_t scale = 0;
+  std::string name = "column";
 
   std::string describe() const {
     std::string field;
@@ -39,7 +40,7 @@ struct Column {
       major.add_enum(Protocol::FieldType::kMode, static_cast<int>(mode));
       major.add_int32(Protocol::FieldType::kScale, scale);
     }
-    protozero::pbf_writer(writer, Protocol::Field::kName).add_string(Protocol::FieldName::kName, "column");
+    protozero::pbf_writer(writer, Protocol::Field::kName).add_string(Protocol::FieldName::kName, name);
     for (const Column& child : children) writer.add_message(Protocol::Field::kChild, child.describe());
     writer.add_int32(Protocol::Field::kBufferLength, static_cast<std::int32_t>(getData().size()));
     return field;

@@ -130,24 +130,6 @@ TEST_F(RealServer, ReadsMapsAndListsAsJson) {
   ExpectColumn(application, "SELECT ll" + from, SQL_VARCHAR, {R"([ [ "x" ], [ ] ])", "[ ]"});
 }
 
-TEST_F(RealServer, AUnionColumnIsNullWithAWarning) {
-  WriteFile("t.json", R"({"v": 1} {"v": "x"})");
-  Query(application, "ALTER SESSION SET `exec.enable_union_type` = true");
-  // The v2 reader has no union type.
-  Query(application, "ALTER SESSION SET `store.json.enable_v2_reader` = false");
-  for (const Execution execution : kExecutions) {
-    ASSERT_EQ(Execute(application, "SELECT v FROM " + GetTable("t.json"), execution), SQL_SUCCESS_WITH_INFO)
-        << execution;
-    EXPECT_THAT(application.GetError(), HasSubstr("UNION"));
-    EXPECT_EQ(ReadTable(application).rows, (Rows{{"NULL"}, {"NULL"}}));
-  }
-  // The warning recommends this conversion.
-  EXPECT_EQ(
-      Query(application, "SELECT CONVERT_FROM(CONVERT_TO(v, 'JSON'), 'UTF8') FROM " + GetTable("t.json"))
-          .rows,
-      (Rows{{"1"}, {"\"x\""}}));
-}
-
 // ForeignTypes.py describes the file.
 class ForeignTypes : public RealServer {
  protected:

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "DrillClient/Server/Vectors.h"
+
+namespace Drill {
+
+/// Returns whether a column holds maps, lists, or values of several types.
+bool IsNested(const FieldMetadata& column);
+
+/// Returns the values of a nested column as JSON, in the format of Drill's CONVERT_TO(column, 'JSON').
+///
+/// Throws a DamagedMessage if the vectors are inconsistent, and a DrillClientError if they hold a type that
+/// the library can't read or exceed the limits that protect the application's memory.
+ValueVector ConvertToJson(const VectorDefinition& column, std::span<char> bytes, std::size_t rows);
+/// Changes the description of a nested column to that of its JSON text.
+void DescribeAsJson(FieldMetadata& column);
+
+}  // namespace Drill
