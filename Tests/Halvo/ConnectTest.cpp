@@ -73,6 +73,7 @@ TEST(Connect, PassesTheSettingsToTheClientLibrary) {
       {none + "SSL=0|EnableTLS=1|DisableHostVerification=1", "local=embedded:1 userName=anonymous"},
       // Address and schema.
       {none + "Server=embedded|Host=elsewhere", "local=embedded:1 userName=anonymous"},
+      {none + "ConnectionType=standalone", "local=embedded:1 userName=anonymous"},
       {none + "Server=|Schema=cp", "local=embedded:1 schema=cp userName=anonymous"},
       {none + "ConnectionType=zookeeper|ZKQuorum=embedded:2181|ZKClusterID=id",
        "zk=embedded:2181/drill/id userName=anonymous"},
@@ -140,7 +141,11 @@ TEST(Connect, FailsWithTheReason) {
       {std::string(kDirect) + "AuthenticationType=Plain|UID=u",
        "28000 [Kovra][DSI] (20005) The setting 'PWD' is missing"},
       {std::string(kDirect) + "AuthenticationType=QorvSASL",
-       "HY000 [Kovra][Drill] (40024) The authentication type 'QorvSASL'"},
+       "HY000 [Kovra][Drill] (40024) The authentication type 'QorvSASL' is not supported by this driver. Set "
+       "AuthenticationType to one of these: No Authentication, Username, Kerberos, Plain."},
+      {"ConnectionType=ZK|ZKQuorum=a:1|ZKClusterID=x|AuthenticationType=No Authentication",
+       "HY000 [Kovra][Drill] (40071) A connection setting has an invalid value: ConnectionType can't be "
+       "\"ZK\"; use Direct or ZooKeeper."},
       {std::string(kDirect) +
            "AuthenticationType=Kerberos|krbSpnConfigurationsRequired=1|KrbServiceHost=|KrbServiceName=n",
        "HY000 [Kovra][Drill] (40015)"},
@@ -317,6 +322,7 @@ TEST(Connect, ReportsMissingRequiredSettings) {
       {"ConnectionType=direct", "AuthenticationType Host Port"},
       {"ConnectionType=Direct|Server=|Port=", "AuthenticationType"},
       {kSample, ""},
+      {"ConnectionType=ZK|AuthenticationType=No Authentication", ""},  // TryToConnect names the valid types.
       {std::string(kDirect) + "AuthenticationType=Username", "UID"},
       {std::string(kDirect) + "AuthenticationType=Basic Authentication", "PWD UID"},
       {std::string(kDirect) + "AuthenticationType=Kerberos", ""},

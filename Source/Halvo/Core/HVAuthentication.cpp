@@ -40,8 +40,11 @@ AuthenticationType ParseAuthenticationType(const Support::kovra_wstring& name) {
   const bool isExpected =
       method != std::end(kMethods) && method->type == AuthenticationType::QorvSasl &&
       Support::kovra_wstring(DriverSupport::DSProductHelper::GetVendorName()).IsEqual(u"Qorv", false);
-  KOVRA_THROW(HVException(isExpected ? HVErrors::kQorvSaslNotSupported : HVErrors::kUnknownAuthenticationType,
-                          {name}));
+  if (isExpected) KOVRA_THROW(HVException(HVErrors::kQorvSaslNotSupported));
+  std::string names;
+  for (const std::string& supported : GetAuthenticationTypeNames())
+    names += (names.empty() ? "" : ", ") + supported;
+  KOVRA_THROW(HVException(HVErrors::kUnknownAuthenticationType, {name, names}));
 }
 
 const char* GetAuthenticationTypeName(AuthenticationType type) {

@@ -32,6 +32,7 @@ Need RequiredWithoutDefault(const Settings&) {
 }
 template <ConnectionType Type>
 Need RequiredWith(const Settings& settings) {
+  if (settings.connectionType == ConnectionType::Unknown) return Need::NotPrompted;
   return settings.connectionType == Type ? Need::Required : Need::Ignored;
 }
 Need RequiredWithUser(const Settings& settings) {
@@ -59,8 +60,9 @@ Need OptionalWithTls(const Settings&) {
 // ---- Parsers for values that are not a plain string, number or flag ----
 
 void ReadConnectionType(const kovra_wstring& value, Settings& settings) {
-  settings.connectionType =
-      value.IsEqual(u"ZooKeeper", false) ? ConnectionType::ZooKeeper : ConnectionType::Direct;
+  settings.connectionType = value.IsEqual(u"ZooKeeper", false) ? ConnectionType::ZooKeeper
+                            : value.IsEqual(u"Direct", false)  ? ConnectionType::Direct
+                                                               : ConnectionType::Unknown;
 }
 void ReadAuthenticationType(const kovra_wstring& value, Settings& settings) {
   settings.authenticationType = ParseAuthenticationType(value);
@@ -329,6 +331,18 @@ void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingReq
   }
 }
 
+// An unknown connection type counts as Direct if a host and a port are given. Otherwise, the type is the
+// error, not the missing host.
+void ResolveConnectionType(Settings& settings, const DSIConnSettingRequestMap& given) {
+  if (settings.connectionType != ConnectionType::Unknown) return;
+  if (settings.host.empty() || settings.port.empty()) {
+    const kovra_wstring value = DSIConnection::GetRequiredSetting(u"ConnectionType", given).GetWStringValue();
+    KOVRA_THROW(HVException(HVErrors::kInvalidSetting,
+                            {u"ConnectionType can't be \"" + value + u"\"; use Direct or ZooKeeper."}));
+  }
+  settings.connectionType = ConnectionType::Direct;
+}
+
 void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
   DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
   CheckMisplaced(kConnectionSettings, values, HVErrors::kInsideAdvancedProperties);
@@ -391,6 +405,7 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
     ApplySetting(setting, need, value, settings);
   }
   if (settings.tlsProtocol.empty()) settings.useExactTlsProtocolVersion = false;  // Min_TLS applies instead.
+  ResolveConnectionType(settings, given);
   CheckMisplaced(kAdvancedProperties, given, HVErrors::kOutsideAdvancedProperties);
   ReadAdvancedProperties(settings, log);
   return settings;
