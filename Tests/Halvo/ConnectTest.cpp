@@ -238,6 +238,20 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
   }
 }
 
+TEST(Connect, RefusesProtectionInTheDriverWideSettings) {
+  const ErrorCase cases[] = {
+      {"SSL=1", "HY000 [Kovra][Drill] (40078) The setting SSL has no effect in kovra.ini"},
+      {"enforcesaslencrypt=yes", "HY000 [Kovra][Drill] (40078) The setting EnforceSaslEncrypt"},
+      {"SSL=0", ""}};
+  for (const ErrorCase& row : cases) {
+    Product product("", row.settings + "\n");
+    const auto environment = product.CreateEnvironment();
+    const std::string error = TestConnection(*environment).TryToConnect(kSample);
+    EXPECT_THAT(error, StartsWith(row.expected)) << row.settings;
+    EXPECT_EQ(error.empty(), row.expected.empty()) << row.settings;
+  }
+}
+
 TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {
   const struct {
     std::string application, dataSource;

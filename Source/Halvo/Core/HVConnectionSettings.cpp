@@ -8,6 +8,7 @@
 #include "Halvo/Core/HVException.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/KovraSettingReader.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
 #include "Support/Tools/Trace.h"
@@ -331,6 +332,19 @@ void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingReq
   }
 }
 
+void CheckDriverWideSettings() {
+  for (const std::span<const HVSetting> settings : {GetConnectionSettings(), GetAdvancedProperties()}) {
+    DSIConnSettingRequestMap driverWide;
+    for (const HVSetting& setting : settings) {
+      for (const char16_t* name : {setting.key, setting.legacyKey}) {
+        if (name)
+          driverWide[name] = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
+      }
+    }
+    CheckMisplaced(settings, driverWide, HVErrors::kInDriverWideSettings);
+  }
+}
+
 // An unknown connection type counts as Direct if a host and a port are given. Otherwise, the type is the
 // error, not the missing host.
 void ResolveConnectionType(Settings& settings, const DSIConnSettingRequestMap& given) {
@@ -406,6 +420,7 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
   }
   if (settings.tlsProtocol.empty()) settings.useExactTlsProtocolVersion = false;  // Min_TLS applies instead.
   ResolveConnectionType(settings, given);
+  CheckDriverWideSettings();
   CheckMisplaced(kAdvancedProperties, given, HVErrors::kOutsideAdvancedProperties);
   ReadAdvancedProperties(settings, log);
   return settings;

@@ -20,6 +20,7 @@ inline constexpr HVError kInsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
                                                    u"HVInsideAdvancedProperties"};
 inline constexpr HVError kOutsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
                                                     u"HVOutsideAdvancedProperties"};
+inline constexpr HVError kInDriverWideSettings{Support::DIAG_GENERAL_ERROR, u"HVInDriverWideSettings"};
 inline constexpr HVError kInvalidTimezone{Support::DIAG_GENERAL_ERROR,
                                           u"HVInvalidTimestampTZDisplayTimezone"};
 inline constexpr HVError kUnknownAuthenticationType{Support::DIAG_GENERAL_ERROR, u"HVUnknownAuthMech"};
