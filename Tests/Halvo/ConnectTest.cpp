@@ -63,6 +63,8 @@ TEST(Connect, PassesTheSettingsToTheClientLibrary) {
        "local=embedded:1 TLSProtocol=tlsv13 certFilePath=/b" + tls + usual},
       {none + "SSL=1|UseExactTLSProtocolVersion=1|Min_TLS=1.3|TrustedCerts=/b",
        "local=embedded:1 TLSProtocol=tlsv13+ certFilePath=/b" + tls + usual},
+      {none + "SSL=1|Min_TLS=|TLSProtocol=tlsv13|UseExactTLSProtocolVersion=|TrustedCerts=/b",
+       "local=embedded:1 TLSProtocol=tlsv13 certFilePath=/b" + tls + usual},
       {none + "SSL=0|Min_TLS=tlsv13", "local=embedded:1 userName=anonymous"},
       {none + "SSL=1|TLSProtocol=tlsv12+|TrustedCerts=/b", "local=embedded:1 certFilePath=/b" + tls + usual},
       {none + "SSL=1|DisableHostVerification=1|DisableCertificateVerification=1|UseSystemTrustStore=1|"
@@ -252,6 +254,35 @@ TEST(Connect, RefusesProtectionInTheDriverWideSettings) {
   }
 }
 
+// Applications fill templates with empty values.
+TEST(Connect, KeepsTheDataSourcesProtectionUnlessTheApplicationReplacesIt) {
+  const std::string dataSource =
+      "ConnectionType=Direct|Host=embedded|Port=1|AuthenticationType=Username|UID=u|DelegationUID=d|SSL=1|"
+      "TrustedCerts=/a|UseExactTLSProtocolVersion=0|Min_TLS=1.3";
+  const struct {
+    std::string application, dataSource, merged;
+  } cases[] = {
+      {"AuthenticationType=|DelegationUID=|SSL=|TrustedCerts=|UseExactTLSProtocolVersion=|Min_TLS=",
+       dataSource, dataSource},
+      {"SSL=0", dataSource, dataSource + "|SSL=0"},
+      // The older name of a setting replaces the newer one.
+      {"EnableTLS=1|CertFilePath=/b", dataSource + "|SSL=0", dataSource + "|TrustedCerts=/b"},
+      {"SSL=|EnableTLS=1", dataSource + "|SSL=0", dataSource},
+      {"EnableTLS=0", dataSource, dataSource},
+  };
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment);
+  for (const auto& [application, dataSource, merged] : cases) {
+    auto settings = ParseSettings(application), entries = ParseSettings(dataSource);
+    connection.AddDataSourceEntries(settings, entries);
+    connection.Connect(settings);
+    const std::string actual = DescribeRequest(connection.GetSettings());
+    EXPECT_EQ(connection.TryToConnect(merged), "");
+    EXPECT_EQ(actual, DescribeRequest(connection.GetSettings())) << application;
+  }
+}
+
 TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {
   const struct {
     std::string application, dataSource;
@@ -262,6 +293,7 @@ TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {
       {"", " 'EnforceSaslEncrypt=1'", true},
       {"AdvancedProperties=QueryTimeout=600", "EnforceSaslEncrypt=1", true},
       {"AdvancedProperties=", "\"QueryTimeout=5; enforcesaslencrypt = 1\"", true},
+      {"AdvancedProperties=EnforceSaslEncrypt=", "EnforceSaslEncrypt=1", true},
       {"AdvancedProperties=EnforceSaslEncrypt=0", "EnforceSaslEncrypt=1", false},
       {"AdvancedProperties=QueryTimeout=600", "QueryTimeout=5", false},
   };

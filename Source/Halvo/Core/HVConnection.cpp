@@ -130,7 +130,7 @@ void HVConnection::CheckDisplayTimezone() {
 
 void HVConnection::AddDataSourceEntries(DSIConnSettingRequestMap& settings,
                                         DSIConnSettingRequestMap& entries) const {
-  KeepAdvancedProtection(settings, entries);
+  KeepProtection(settings, entries);
   DSCommonConnection::AddDataSourceEntries(settings, entries);
 }
 

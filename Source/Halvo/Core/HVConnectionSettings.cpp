@@ -89,6 +89,8 @@ constexpr char kNoQuorum[] = "ZKQuorum and ZKClusterID cannot be empty.";
 constexpr char kNoHost[] = "HOST and PORT cannot be empty.";
 constexpr char kNoPrincipal[] = "KrbServiceHost and KrbServiceName cannot be empty.";
 
+constexpr char16_t kAdvancedPropertiesKey[] = u"AdvancedProperties";
+
 // Returns the advanced properties without enclosing braces or quotes. A connection string needs braces around
 // them, and users copy these into odbc.ini, where nothing else removes them.
 std::string UnwrapAdvancedProperties(const kovra_wstring& value) {
@@ -198,7 +200,7 @@ constexpr HVSetting kConnectionSettings[] = {
      .target = &Settings::useCustomSqlToCConverter,
      .getNeed = NotPrompted},
     {.key = u"CastIntervalToVarchar", .target = &Settings::castIntervalToVarchar, .getNeed = NotPrompted},
-    {.key = u"AdvancedProperties",
+    {.key = kAdvancedPropertiesKey,
      .target = ReadAdvancedPropertiesText,
      .isSecret = true},  // it may hold passwords or tokens for the client library
 };
@@ -273,13 +275,15 @@ void SetValue(const HVSetting& setting, const Variant& value, Settings& settings
   }
 }
 
+// Returns whether a value is missing or empty.
+bool IsEmpty(const Variant* value) { return !value || value->GetWStringValue().IsEmpty(); }
+
 // Stores a setting's value or its default. `value` is null if the setting is missing.
 void ApplySetting(const HVSetting& setting, Need need, const Variant* value, Settings& settings) {
-  const bool isEmpty = !value || value->GetWStringValue().IsEmpty();
-  if (isEmpty && need != Need::Required && setting.getDefault) {
-    SetValue(setting, setting.getDefault(), settings);
-  } else if (value) {
+  if (value && (need == Need::Required || !IsEmpty(value))) {
     SetValue(setting, *value, settings);
+  } else if (setting.getDefault && need != Need::Required) {
+    SetValue(setting, setting.getDefault(), settings);
   }
 }
 
@@ -289,13 +293,14 @@ Settings MakeDefaults(const DSIConnSettingRequestMap& given) {
   settings.catalog = HVUtils::GetDefaultCatalog();
   settings.minTls =
       ParseTlsVersion(DriverSupport::DSProductHelper::GetProductSetting("min-tls")).value_or(settings.minTls);
-  settings.useExactTlsProtocolVersion = given.contains(u"TLSProtocol") && !given.contains(u"Min_TLS");
+  settings.useExactTlsProtocolVersion = !IsEmpty(DSIConnection::GetOptionalSetting(u"TLSProtocol", given)) &&
+                                        IsEmpty(DSIConnection::GetOptionalSetting(u"Min_TLS", given));
   settings.isSpnRequired = HVUtils::IsKrbSpnConfigurationRequired();
   settings.enableDrillClientLog = !HVUtils::IsDrillClientLogSuppressed();
   return settings;
 }
 
-// Parses "Key=value;Key=value". If a key is repeated, its first value is used.
+// Parses "Key=value;Key=value". If a key is repeated, its first value that isn't empty is used.
 DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   DSIConnSettingRequestMap values;
   for (std::size_t begin = 0, end; begin < text.size(); begin = end + 1) {
@@ -303,8 +308,9 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
     const std::string_view property = text.substr(begin, end - begin);
     const std::size_t equals = property.find('=');
     if (equals == property.npos) continue;
-    values.try_emplace(Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals))),
-                       Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1))));
+    Variant& value = values[Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(0, equals)))];
+    if (IsEmpty(&value))
+      value = Support::Utf8ToWString(Support::StringUtils::Trim(property.substr(equals + 1)));
   }
   // A protection that is misspelled, as in "QueryTimeout=5,EnforceSaslEncrypt=1", must not get lost.
   const kovra_wstring folded = Support::Utf8ToWString(text).GetCaseFolded();
@@ -317,6 +323,20 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
     }
   }
   return values;
+}
+
+// Returns those of the wanted properties that strengthen security and are missing or empty in `given`, in the
+// form ";EnforceSaslEncrypt=1".
+std::string GetMissingProtection(const kovra_wstring& given, const kovra_wstring& wanted) {
+  const auto givenValues = ParseAdvancedProperties(UnwrapAdvancedProperties(given)),
+             wantedValues = ParseAdvancedProperties(UnwrapAdvancedProperties(wanted));
+  std::string missing;
+  for (const HVSetting& setting : kAdvancedProperties) {
+    const Variant* value = setting.Find(wantedValues);
+    if (setting.strengthensSecurity && !IsEmpty(value) && IsEmpty(setting.Find(givenValues)))
+      missing += ";" + kovra_wstring(setting.key).GetAsUtf8() + "=" + value->GetStringValue();
+  }
+  return missing;
 }
 
 // Throws `error` if a setting that asks for protection is given in a place where it has no effect. A flag
@@ -386,23 +406,33 @@ const Variant* HVSetting::Find(const DSIConnSettingRequestMap& given) const {
   return found;
 }
 
+bool HVSetting::IsNamed(const kovra_wstring& name) const {
+  return std::ranges::any_of(std::initializer_list{overridingKey, key, legacyKey},
+                             [&](const char16_t* own) { return own && name.IsEqual(own, false); });
+}
+
 std::span<const HVSetting> GetConnectionSettings() { return kConnectionSettings; }
 std::span<const HVSetting> GetAdvancedProperties() { return kAdvancedProperties; }
 
-void KeepAdvancedProtection(DSIConnSettingRequestMap& given, const DSIConnSettingRequestMap& dataSource) {
-  constexpr char16_t kKey[] = u"AdvancedProperties";
-  const auto replacing = given.find(kKey);
-  const auto stored = dataSource.find(kKey);
-  if (replacing == given.end() || stored == dataSource.end()) return;
-  std::string text = UnwrapAdvancedProperties(replacing->second.GetWStringValue());
-  const auto newValues = ParseAdvancedProperties(text);
-  const auto oldValues = ParseAdvancedProperties(UnwrapAdvancedProperties(stored->second.GetWStringValue()));
-  for (const HVSetting& setting : kAdvancedProperties) {
-    const auto old = oldValues.find(setting.key);
-    if (setting.strengthensSecurity && old != oldValues.end() && !newValues.contains(setting.key))
-      text += ";" + old->first.GetAsUtf8() + "=" + old->second.GetStringValue();
+void KeepProtection(DSIConnSettingRequestMap& given, DSIConnSettingRequestMap& dataSource) {
+  for (const HVSetting& setting : kConnectionSettings) {
+    const Variant* value = setting.strengthensSecurity ? setting.Find(given) : nullptr;
+    if (!value) continue;
+    const auto eraseFrom = [&](DSIConnSettingRequestMap& settings) {
+      std::erase_if(settings, [&](const auto& entry) { return setting.IsNamed(entry.first); });
+    };
+    if (IsEmpty(value)) {
+      eraseFrom(given);
+    } else if (value->GetBoolValue()) {
+      eraseFrom(dataSource);  // Its SSL=0 would take precedence over the application's EnableTLS=1.
+    }
   }
-  replacing->second = Variant(Support::Utf8ToWString(text));
+  const auto replacing = given.find(kAdvancedPropertiesKey);
+  const auto stored = dataSource.find(kAdvancedPropertiesKey);
+  if (replacing == given.end() || stored == dataSource.end()) return;
+  const kovra_wstring text = replacing->second.GetWStringValue();
+  replacing->second = Support::Utf8ToWString(UnwrapAdvancedProperties(text) +
+                                             GetMissingProtection(text, stored->second.GetWStringValue()));
 }
 
 HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& given, Support::ILogger& log) {

@@ -105,8 +105,8 @@ struct HVSetting {
   // Marks a flag that only an explicit "1", "true", "yes" or the like turns on. Other flags also treat
   // unknown words as true.
   bool weakensSecurity = false;
-  // Marks a setting that must not be ignored silently. Connecting fails if it is inside AdvancedProperties
-  // but belongs outside, or the other way around.
+  // Marks a setting that must not be ignored silently. Connecting fails if it is given in a place where it
+  // has no effect, and an empty value counts as missing.
   bool strengthensSecurity = false;
   std::int32_t minimum = INT32_MIN;
   std::optional<std::int32_t> belowMinimum = {};  // replaces a value below `minimum`; unset means the default
@@ -115,6 +115,8 @@ struct HVSetting {
   // Looks up `overridingKey`, `key` and `legacyKey` in this order, and returns the first non-empty value.
   // Returns an empty value if all given values are empty, and null if none of the keys is given.
   const Support::Variant* Find(const DSI::DSIConnSettingRequestMap& given) const;
+  // Returns whether `name` is the key or an alias of this setting.
+  bool IsNamed(const Support::kovra_wstring& name) const;
 };
 
 // Returns the settings of connection strings and data sources, in the order in which they are read.
@@ -122,11 +124,10 @@ std::span<const HVSetting> GetConnectionSettings();
 // Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
-// If the application gives AdvancedProperties, they replace those of the data source. This function keeps the
-// data source's properties that strengthen security, such as EnforceSaslEncrypt, unless the application gives
-// them too.
-void KeepAdvancedProtection(DSI::DSIConnSettingRequestMap& given,
-                            const DSI::DSIConnSettingRequestMap& dataSource);
+// Prepares the settings of the application and of the data source for merging, in which those of the
+// application take precedence. Afterwards, an empty value of the application doesn't replace a setting that
+// strengthens security, and neither do AdvancedProperties without EnforceSaslEncrypt.
+void KeepProtection(DSI::DSIConnSettingRequestMap& given, DSI::DSIConnSettingRequestMap& dataSource);
 
 // Parses the given settings. Throws if a required setting is missing or a value is invalid.
 HVConnectionSettings ReadConnectionSettings(const DSI::DSIConnSettingRequestMap& given,
