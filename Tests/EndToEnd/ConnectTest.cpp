@@ -55,6 +55,46 @@ TEST_F(Connect, WithEveryConnectFunction) {
                                    nullptr, SQL_DRIVER_NOPROMPT));
 }
 
+// Otherwise, the connection would lack the protection that odbc.ini asks for.
+TEST_F(Connect, RefusesADataSourceThatUnixOdbcReadsOnlyInPart) {
+  const std::string key = "AdvancedProperties=IncludedSchemas=";
+  const std::string longest = key + std::string(999 - key.size(), 'a');
+  const struct {
+    std::string name, entries, error;
+  } cases[] = {
+      {"Longest", longest + "\r", ""},
+      {"TooLong", longest + ";EnforceSaslEncrypt=1",
+       "(40079) The data source's entry AdvancedProperties is longer"},
+      {"Foreign", "SomeTool=" + std::string(2000, 'a'), ""},
+      {"Repeated", "SSL=0\nssl = 1", "(40080) unixODBC ignores an entry ssl"},
+      {"RepeatedProperties", "AdvancedProperties=QueryTimeout=5\nAdvancedProperties=EnforceSaslEncrypt=1",
+       "(40080) unixODBC ignores an entry AdvancedProperties"},
+      {"TwoSections", "[TwoSections]\nSSL=1", "(40080) unixODBC ignores an entry SSL"},
+      {"Indented", "  SSL=1", "(40080) unixODBC ignores an entry SSL"},
+      {"Harmless", "Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
+  };
+  // This is the system's file. PrivateConfiguration sets the user's file to another one.
+  const std::string path = std::string(std::getenv("ODBCSYSINI")) + "/odbc.ini";
+  std::ofstream file(path);
+  for (const auto& [name, entries, error] : cases) {
+    file << '[' << name << "]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=embedded\nPort=1\n"
+         << "AuthenticationType=No Authentication\n"
+         << entries << '\n';
+  }
+  file.close();
+  for (const auto& [name, entries, error] : cases) {
+    SCOPED_TRACE(name);
+    const SQLRETURN result = SQLConnect(connection, ToSql(name), SQL_NTS, nullptr, 0, nullptr, 0);
+    if (error.empty()) {
+      ExpectConnected(result);
+    } else {
+      EXPECT_EQ(result, SQL_ERROR);
+      EXPECT_THAT(GetError(), HasSubstr(error));
+    }
+  }
+  std::filesystem::remove(path);
+}
+
 // The driver manager reports only that the driver failed to start, so the driver prints the reason on stderr.
 TEST_F(Connect, FailsIfASettingIsInvalid) {
   const TemporaryFolder folder;

@@ -226,6 +226,8 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
       {"AdvancedProperties=KrbServiceHost=h", inside + "KrbServiceHost"},
       {"AdvancedProperties=DelegationUID=bob", inside + "DelegationUID"},
       {"EnforceSaslEncrypt=1", outside + "EnforceSaslEncrypt"},
+      {"dfs.a,dfs.b;enforcesaslencrypt=1",
+       "HY000 [Kovra][Drill] (40079) The data source's entry AdvancedProperties"},
       {"AdvancedProperties={EnforceSaslEncrypt=1", misspelled},
       {"AdvancedProperties=QueryTimeout=5,EnforceSaslEncrypt=1", misspelled},
       {"AdvancedProperties=enforcesaslencrypt", misspelled},

@@ -5,14 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <climits>
 #include <string>
 
+#include "DSI/Client/ODBCIniReader.h"
 #include "Support/PlatformAbstraction/ConfigurationWriter.h"
-
-// libodbcinst exports these, but its header declares them only for unixODBC's own programs.
-extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
-extern "C" BOOL _odbcinst_SystemINI(char* path, BOOL verify);
 
 namespace Kovra::DSI {
 namespace {
@@ -26,12 +22,6 @@ bool UsesSystemFile() {
   UWORD mode = ODBC_USER_DSN;
   SQLGetConfigMode(&mode);
   return mode == ODBC_SYSTEM_DSN;
-}
-
-std::string GetOdbcIniPath() {
-  char path[2 * PATH_MAX] = "";
-  (UsesSystemFile() ? _odbcinst_SystemINI : _odbcinst_UserINI)(path, false);
-  return path;
 }
 
 // libodbcinst caches what it has read for about 20 seconds. Only a write through the library clears the
@@ -55,7 +45,7 @@ bool ODBCIniWriter::IsValidName(const kovra_wstring& name) {
 ODBCIniWriter::ODBCIniWriter(const std::function<std::string(const std::string&)>& edit)
     // Users may add passwords to their own file. unixODBC has usually created it already, empty and readable
     // by all.
-    : m_update(GetOdbcIniPath(), edit, !UsesSystemFile()) {}
+    : m_update(ODBCIniReader::GetPath(UsesSystemFile()), edit, !UsesSystemFile()) {}
 
 ODBCIniWriter ODBCIniWriter::CreateSection(const kovra_wstring& name, const kovra_wstring& driver,
                                            const SettingMap& entries) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstddef>
-
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 #include "Support/PlatformAbstraction/FileUpdate.h"
 #include "Support/kovra_wstring.h"
@@ -16,10 +14,6 @@ namespace Kovra::DSI {
 // used by one thread.
 class ODBCIniWriter {
  public:
-  // The maximum length of "key=value" in bytes. The installer library reads the rest of a longer line as
-  // another entry.
-  static constexpr std::size_t kMaxLineLength = 999;
-
   static bool IsValidName(const Support::kovra_wstring& name);
 
   // Creates a data source, replacing any existing one with the same name.

@@ -130,6 +130,8 @@ void HVConnection::CheckDisplayTimezone() {
 
 void HVConnection::AddDataSourceEntries(DSIConnSettingRequestMap& settings,
                                         DSIConnSettingRequestMap& entries) const {
+  if (const Support::Variant* name = GetOptionalSetting(u"DSN", settings))
+    CheckDataSource(name->GetWStringValue(), entries);
   KeepProtection(settings, entries);
   DSCommonConnection::AddDataSourceEntries(settings, entries);
 }

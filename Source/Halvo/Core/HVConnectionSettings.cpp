@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DSI/Client/DSIConnection.h"
+#include "DSI/Client/ODBCIniReader.h"
 #include "DriverSupport/Product/DSProductHelper.h"
 #include "Halvo/Core/HVAuthentication.h"
 #include "Halvo/Core/HVException.h"
@@ -365,6 +366,18 @@ void CheckDriverWideSettings() {
   }
 }
 
+// unixODBC reads the end of a long AdvancedProperties line as another entry, with a name such as
+// "dfs.tmp;EnforceSaslEncrypt". CheckDataSource can't find the line if it is in a file DSN, or if odbcinst
+// has rewritten odbc.ini.
+void CheckSplitLine(const DSIConnSettingRequestMap& given) {
+  for (const HVSetting& setting : kAdvancedProperties) {
+    const kovra_wstring name = kovra_wstring(setting.key).GetCaseFolded();
+    const auto isSplit = [&](const auto& entry) { return entry.first.GetCaseFolded().Find(name) > 0; };
+    if (setting.strengthensSecurity && std::ranges::any_of(given, isSplit))
+      KOVRA_THROW(HVException(HVErrors::kLineTooLong, {kAdvancedPropertiesKey}));
+  }
+}
+
 // An unknown connection type counts as Direct if a host and a port are given. Otherwise, the type is the
 // error, not the missing host.
 void ResolveConnectionType(Settings& settings, const DSIConnSettingRequestMap& given) {
@@ -414,6 +427,23 @@ bool HVSetting::IsNamed(const kovra_wstring& name) const {
 std::span<const HVSetting> GetConnectionSettings() { return kConnectionSettings; }
 std::span<const HVSetting> GetAdvancedProperties() { return kAdvancedProperties; }
 
+void CheckDataSource(const kovra_wstring& name, const DSIConnSettingRequestMap& entries) {
+  for (const auto& written : DSI::ODBCIniReader::ReadWrittenEntries(name, entries)) {
+    const auto setting = std::ranges::find_if(kConnectionSettings,
+                                              [&](const HVSetting& row) { return row.IsNamed(written.key); });
+    if (setting == std::end(kConnectionSettings)) continue;
+    if (written.isTooLong) KOVRA_THROW(HVException(HVErrors::kLineTooLong, {written.key}));
+    if (!written.isIgnored) continue;
+    const Variant* const read = DSIConnection::GetOptionalSetting(written.key, entries);
+    const kovra_wstring used = read ? read->GetWStringValue() : u"";
+    const bool isProtectionLost = setting->strengthensSecurity
+                                      ? Variant(written.value).GetBoolValue() && written.value != used
+                                      : written.key.IsEqual(kAdvancedPropertiesKey, false) &&
+                                            !GetMissingProtection(used, written.value).empty();
+    if (isProtectionLost) KOVRA_THROW(HVException(HVErrors::kEntryIgnored, {written.key}));
+  }
+}
+
 void KeepProtection(DSIConnSettingRequestMap& given, DSIConnSettingRequestMap& dataSource) {
   for (const HVSetting& setting : kConnectionSettings) {
     const Variant* value = setting.strengthensSecurity ? setting.Find(given) : nullptr;
@@ -451,6 +481,7 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
   if (settings.tlsProtocol.empty()) settings.useExactTlsProtocolVersion = false;  // Min_TLS applies instead.
   ResolveConnectionType(settings, given);
   CheckDriverWideSettings();
+  CheckSplitLine(given);
   CheckMisplaced(kAdvancedProperties, given, HVErrors::kOutsideAdvancedProperties);
   ReadAdvancedProperties(settings, log);
   return settings;

@@ -78,8 +78,8 @@ std::string SetEntries(const std::string& text, const std::string& section, cons
     // If a section occurs twice, libodbcinst reads only the first.
     if (syntax == IniSyntax::OdbcIni && insertAt > 0 && content.starts_with('[')) hasSectionEnded = true;
     const bool isEdited = line.isInSection && !hasSectionEnded && !content.empty();
-    const std::string key = line.text.substr(0, std::min(line.text.find('='), line.commentStart));
-    const auto setting = isEdited ? changed.find(Utf8ToWString(Trim(key))) : changed.end();
+    const std::string key(Trim(content.substr(0, content.find('='))));
+    const auto setting = isEdited ? changed.find(Utf8ToWString(key)) : changed.end();
     if (setting == changed.end()) {
       result += line.text;
     } else {
@@ -122,9 +122,13 @@ void WriteConfiguration(const std::string& path, const std::string& section, con
   }).Commit();
 }
 
-bool HasSection(const std::string& path, const std::string& section) {
-  return std::ranges::any_of(ReadLines(std::ifstream(path), section, IniSyntax::DriverSettings),
-                             &Line::isInSection);
+std::vector<std::string> ReadSectionLines(const std::string& path, const std::string& section,
+                                          IniSyntax syntax) {
+  std::vector<std::string> result;
+  for (const Line& line : ReadLines(std::ifstream(path), section, syntax)) {
+    if (line.isInSection && !line.GetContent().empty()) result.push_back(line.text);
+  }
+  return result;
 }
 
 }  // namespace Kovra::Support

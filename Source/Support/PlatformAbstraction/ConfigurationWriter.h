@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 
@@ -21,7 +22,9 @@ std::string RemoveSection(const std::string& text, const std::string& section, I
 // std::system_error, whose message names the file.
 void WriteConfiguration(const std::string& path, const std::string& section, const SettingMap& changed);
 
-// Returns whether a driver settings file has the section.
-bool HasSection(const std::string& path, const std::string& section);
+// Returns the lines of a section as they are written in the file, including its header but no comments or
+// blank lines. The result is empty if the file or the section doesn't exist.
+std::vector<std::string> ReadSectionLines(const std::string& path, const std::string& section,
+                                          IniSyntax syntax);
 
 }  // namespace Kovra::Support

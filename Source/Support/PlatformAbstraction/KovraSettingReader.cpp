@@ -238,7 +238,8 @@ void StoreSettings(const SettingMap& changed) {
     return WriteConfiguration(sources.iniFile, sources.section, changed);
   // Prefer a registry file that already has the key, because a new ini file would hide its settings.
   for (const std::string& file : {registry.currentUser, registry.localMachine}) {
-    if (HasSection(file, sources.registryKey)) return WriteConfiguration(file, sources.registryKey, changed);
+    if (!ReadSectionLines(file, sources.registryKey, IniSyntax::DriverSettings).empty())
+      return WriteConfiguration(file, sources.registryKey, changed);
   }
   try {
     WriteConfiguration(sources.iniFile, sources.section, changed);

@@ -240,7 +240,7 @@ TEST_F(SettingsTest, StoresSettingsInTheFileThatTheyAreReadFrom) {
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
   StoreSettings({{u"loglevel", u"4"}, {u"LogPath", u" /a"}});
   EXPECT_EQ(m_folder.Read("kovra.ini"),
-            "# mine\n[Driver]\nLogLevel =4 ; loud\nOther=1\nLogPath=\" /a\"\n\n[Else]\nLogLevel=9\n");
+            "# mine\n[Driver]\nLogLevel=4 ; loud\nOther=1\nLogPath=\" /a\"\n\n[Else]\nLogLevel=9\n");
   EXPECT_EQ(ReadSetting("LogLevel"), "LOG_DEBUG");
   EXPECT_EQ(KovraSettingReader::ReadStoredSettings().at(u"LogLevel").GetStringValue(), "4");
 
