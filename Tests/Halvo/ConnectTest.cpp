@@ -285,6 +285,26 @@ TEST(Connect, KeepsTheDataSourcesProtectionUnlessTheApplicationReplacesIt) {
   }
 }
 
+// unixODBC reads nothing from an odbc.ini that the user may not write.
+TEST(Connect, RefusesToIgnoreAllOfADataSource) {
+  const TemporaryFolder folder;
+  setenv("ODBCINI", folder.Write("odbc.ini", "[Bank]\nDriver=x\nHost=h\nSSL=1\n").c_str(), 1);
+  Product product;
+  const auto environment = product.CreateEnvironment();
+  TestConnection connection(*environment);
+  DSI::DSIConnSettingRequestMap settings = ParseSettings("DSN=Bank|SSL=0"), entries;
+  EXPECT_NO_THROW(connection.AddDataSourceEntries(settings, entries));
+  settings = ParseSettings("DSN=Bank|SSL=");
+  try {
+    connection.AddDataSourceEntries(settings, entries);
+    ADD_FAILURE() << "The connection wouldn't be encrypted.";
+  } catch (Support::ErrorException& error) {
+    EXPECT_THAT(error.GetMessageText(&connection.GetMessageSource(), "en-US").GetAsUtf8(),
+                HasSubstr("(40081) unixODBC ignores all settings of this data source, such as SSL"));
+  }
+  unsetenv("ODBCINI");
+}
+
 TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {
   const struct {
     std::string application, dataSource;

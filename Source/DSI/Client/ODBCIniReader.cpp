@@ -71,10 +71,11 @@ std::vector<WrittenEntry> ReadWrittenEntries(const Support::kovra_wstring& dataS
     const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(0, equals)));
     const std::size_t length = text.data() + text.size() - line.data();
     // The library reads only the first section of this name, and the first entry of each name. It skips
-    // indented entries in the system's file, unless the user's file can't be opened.
+    // indented entries in the system's file, unless the user's file can't be opened. It reads nothing from a
+    // file that the user may not write.
     const bool isRepeated =
         std::ranges::any_of(result, [&](const WrittenEntry& entry) { return entry.key.IsEqual(key, false); });
-    const bool isSkipped = text.data() > line.data() && !entries.contains(key);
+    const bool isSkipped = entries.empty() || (text.data() > line.data() && !entries.contains(key));
     result.push_back({key, Support::Utf8ToWString(Trim(text.substr(std::min(equals + 1, text.size())))),
                       length > kMaxLineLength, sectionCount > 1 || isRepeated || isSkipped});
   }

@@ -130,8 +130,7 @@ void HVConnection::CheckDisplayTimezone() {
 
 void HVConnection::AddDataSourceEntries(DSIConnSettingRequestMap& settings,
                                         DSIConnSettingRequestMap& entries) const {
-  if (const Support::Variant* name = GetOptionalSetting(u"DSN", settings))
-    CheckDataSource(name->GetWStringValue(), entries);
+  CheckDataSource(settings, entries);
   KeepProtection(settings, entries);
   DSCommonConnection::AddDataSourceEntries(settings, entries);
 }

@@ -427,20 +427,26 @@ bool HVSetting::IsNamed(const kovra_wstring& name) const {
 std::span<const HVSetting> GetConnectionSettings() { return kConnectionSettings; }
 std::span<const HVSetting> GetAdvancedProperties() { return kAdvancedProperties; }
 
-void CheckDataSource(const kovra_wstring& name, const DSIConnSettingRequestMap& entries) {
-  for (const auto& written : DSI::ODBCIniReader::ReadWrittenEntries(name, entries)) {
+void CheckDataSource(const DSIConnSettingRequestMap& given, const DSIConnSettingRequestMap& entries) {
+  const auto getText = [](const DSIConnSettingRequestMap& settings, const kovra_wstring& key) {
+    const Variant* value = DSIConnection::GetOptionalSetting(key, settings);
+    return value ? value->GetWStringValue() : u"";
+  };
+  for (const auto& written : DSI::ODBCIniReader::ReadWrittenEntries(getText(given, u"DSN"), entries)) {
     const auto setting = std::ranges::find_if(kConnectionSettings,
                                               [&](const HVSetting& row) { return row.IsNamed(written.key); });
     if (setting == std::end(kConnectionSettings)) continue;
     if (written.isTooLong) KOVRA_THROW(HVException(HVErrors::kLineTooLong, {written.key}));
     if (!written.isIgnored) continue;
-    const Variant* const read = DSIConnection::GetOptionalSetting(written.key, entries);
-    const kovra_wstring used = read ? read->GetWStringValue() : u"";
-    const bool isProtectionLost = setting->strengthensSecurity
-                                      ? Variant(written.value).GetBoolValue() && written.value != used
-                                      : written.key.IsEqual(kAdvancedPropertiesKey, false) &&
-                                            !GetMissingProtection(used, written.value).empty();
-    if (isProtectionLost) KOVRA_THROW(HVException(HVErrors::kEntryIgnored, {written.key}));
+    const kovra_wstring read = getText(entries, written.key);
+    const bool isLost =
+        setting->strengthensSecurity
+            ? Variant(written.value).GetBoolValue() && written.value != read && IsEmpty(setting->Find(given))
+            : written.key.IsEqual(kAdvancedPropertiesKey, false) &&
+                  !GetMissingProtection(read, written.value).empty();
+    if (isLost)
+      KOVRA_THROW(HVException(entries.empty() ? HVErrors::kDataSourceNotRead : HVErrors::kEntryIgnored,
+                              {written.key}));
   }
 }
 

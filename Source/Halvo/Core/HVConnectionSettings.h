@@ -124,9 +124,10 @@ std::span<const HVSetting> GetConnectionSettings();
 // Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
-// Throws if odbc.ini has a setting of this data source that unixODBC truncates, or one that asks for
-// protection and that unixODBC ignores. `entries` is what unixODBC has read.
-void CheckDataSource(const Support::kovra_wstring& name, const DSI::DSIConnSettingRequestMap& entries);
+// Throws if odbc.ini has a setting of the application's data source that unixODBC truncates, or one that asks
+// for protection and that unixODBC ignores. `entries` is what unixODBC has read.
+void CheckDataSource(const DSI::DSIConnSettingRequestMap& given,
+                     const DSI::DSIConnSettingRequestMap& entries);
 
 // Prepares the settings of the application and of the data source for merging, in which those of the
 // application take precedence. Afterwards, an empty value of the application doesn't replace a setting that
