@@ -179,7 +179,7 @@ TEST_F(DescriptorTest, DescribesTheColumnsOfAResult) {
       {SQL_DESC_OCTET_LENGTH, {"20:8", "262144:8", "12:8", "16:8", "8:8"}},
       {SQL_DESC_PRECISION, {"10:2", "32767:2", "10:2", "3:2", "53:2"}},
       {SQL_DESC_SCALE, {"0:2", "0:2", "2:2", "3:2", "0:2"}},
-      {SQL_DESC_DISPLAY_SIZE, {"10:8", "65536:8", "12:8", "23:8", "24:8"}},
+      {SQL_DESC_DISPLAY_SIZE, {"40:8", "65536:8", "12:8", "23:8", "24:8"}},
       {SQL_COLUMN_PRECISION, {"10:4", "65536:4", "10:4", "23:4", "15:4"}},
       {SQL_DESC_NULLABLE, {"2:2", "2:2", "2:2", "2:2", "2:2"}},
       {SQL_DESC_UNNAMED, {"0:2", "0:2", "0:2", "1:2", "0:2"}},

@@ -29,6 +29,16 @@ std::size_t GetOctetLength(const SqlTypeMetadata& type, std::size_t size, Encodi
   return type.IsBinaryType() ? size : type.GetOctetLength();
 }
 
+// Returns SQL_DESC_DISPLAY_SIZE. ODBC counts it in characters, but isql, Perl's DBD::ODBC and PHP's PDO take
+// it for the size of the buffer in bytes. Strings therefore have their size in bytes, up to a limit that
+// keeps the buffers of columns without a declared length from growing.
+std::size_t GetDisplaySize(const SqlTypeMetadata& type, std::size_t size, EncodingType ansiEncoding) {
+  static constexpr std::size_t kMaxBytes = 65536;
+  const std::size_t displaySize = type.GetDisplaySize(size);
+  if (!type.IsCharacterData()) return displaySize;
+  return std::max(displaySize, std::min(EncodingTraits::GetMaxOctetLength(size, ansiEncoding), kMaxBytes));
+}
+
 AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEGER odbcVersion,
                        EncodingType ansiEncoding) {
   const SqlTypeMetadata& type = column.GetMetadata();
@@ -45,7 +55,7 @@ AttributeData GetField(const DSI::DSIColumn& column, SQLSMALLINT field, SQLINTEG
       field = SQL_DESC_SCALE;
       break;
     case SQL_DESC_DISPLAY_SIZE:
-      return Clamp<std::int64_t>(type.GetDisplaySize(size));
+      return Clamp<std::int64_t>(GetDisplaySize(type, size, ansiEncoding));
     case SQL_DESC_UPDATABLE:
       return CheckValue(u"SQL_DESC_UPDATABLE", metadata.updatable, SQL_ATTR_READWRITE_UNKNOWN);
     case SQL_DESC_AUTO_UNIQUE_VALUE:

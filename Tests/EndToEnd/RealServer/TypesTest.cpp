@@ -201,17 +201,19 @@ TEST_F(RealServer, ADashIsNotANumber) {
   EXPECT_THAT(application.GetError(), StartsWith("22018"));
 }
 
-TEST_F(RealServer, ABufferOfTheOctetLengthHoldsEveryString) {
+TEST_F(RealServer, ABufferOfTheReportedSizeHoldsEveryString) {
   for (const Execution execution : kExecutions) {
-    ASSERT_EQ(Execute(application, "SELECT CAST('🌍🌍🌍🌍🌍' AS VARCHAR(5))", execution), SQL_SUCCESS);
-    SQLLEN octets = 0;
-    SQLColAttribute(application.statement, 1, SQL_DESC_OCTET_LENGTH, nullptr, 0, nullptr, &octets);
-    std::string buffer(octets + 1, '\0');
-    ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
-    EXPECT_EQ(SQLGetData(application.statement, 1, SQL_C_CHAR, buffer.data(), octets + 1, nullptr),
-              SQL_SUCCESS);
-    EXPECT_STREQ(buffer.c_str(), "🌍🌍🌍🌍🌍");
-    application.Close();
+    for (const SQLUSMALLINT field : {SQL_DESC_OCTET_LENGTH, SQL_DESC_DISPLAY_SIZE}) {
+      ASSERT_EQ(Execute(application, "SELECT CAST('🌍🌍🌍🌍🌍' AS VARCHAR(5))", execution), SQL_SUCCESS);
+      SQLLEN size = 0;
+      SQLColAttribute(application.statement, 1, field, nullptr, 0, nullptr, &size);
+      std::string buffer(size + 1, '\0');
+      ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+      EXPECT_EQ(SQLGetData(application.statement, 1, SQL_C_CHAR, buffer.data(), size + 1, nullptr),
+                SQL_SUCCESS);
+      EXPECT_STREQ(buffer.c_str(), "🌍🌍🌍🌍🌍") << field;
+      application.Close();
+    }
   }
 }
 
