@@ -17,8 +17,6 @@ using namespace DSI;
 using Drill::ServerInfo;
 using Support::AttributeData;
 
-constexpr std::uint32_t kToNumbers =
-    SQL_CVT_DECIMAL | SQL_CVT_INTEGER | SQL_CVT_BIGINT | SQL_CVT_FLOAT | SQL_CVT_DOUBLE;
 constexpr std::uint32_t kToStrings = SQL_CVT_CHAR | SQL_CVT_VARCHAR;
 constexpr std::uint32_t kIntervalsWithoutFractions = SQL_FN_TSI_SECOND | SQL_FN_TSI_MINUTE | SQL_FN_TSI_HOUR |
                                                      SQL_FN_TSI_DAY | SQL_FN_TSI_MONTH | SQL_FN_TSI_YEAR;
@@ -48,7 +46,10 @@ constexpr PropertyDefault kDefaults[] = {
     {DSI_CONN_TIMEDATE_DIFF_INTERVALS, 0},
     {DSI_CONN_TIMEDATE_FUNCTIONS, SQL_FN_TD_NOW},
     {DSI_CONN_SYSTEM_FUNCTIONS, SQL_FN_SYS_IFNULL},
-    {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT},
+    {DSI_CONN_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_BIT_LENGTH | SQL_SNVF_CHAR_LENGTH | SQL_SNVF_EXTRACT |
+                                                 SQL_SNVF_OCTET_LENGTH | SQL_SNVF_POSITION},
+    {DSI_CONN_SQL92_STRING_FUNCTIONS, SQL_SSF_LOWER | SQL_SSF_UPPER | SQL_SSF_SUBSTRING | SQL_SSF_TRIM_BOTH |
+                                          SQL_SSF_TRIM_LEADING | SQL_SSF_TRIM_TRAILING},
     {DSI_CONN_CONVERT_BIGINT, kToNumbers | kToStrings},
     {DSI_CONN_CONVERT_INTEGER, kToNumbers | kToStrings},
     {DSI_CONN_CONVERT_VARCHAR, kToNumbers | kToStrings | SQL_CVT_VARBINARY},
@@ -102,7 +103,8 @@ constexpr PropertyDefault kDefaults[] = {
 
 // Maps the name of a scalar function, as the server lists it, to its SQLGetInfo bit. Drill lists some
 // functions that it refuses in an {fn} escape, and some whose results differ from ODBC's. For example,
-// DAYOFWEEK counts Monday as 1. Such functions have no row, and kDefaults omits them, too.
+// DAYOFWEEK counts Monday as 1, and SECOND returns fractions, which a CAST to INTEGER rounds up to 60. Such
+// functions have no row, and kDefaults omits them, too.
 struct NamedBit {
   std::string_view name;
   std::uint32_t bit;
@@ -197,7 +199,7 @@ std::uint32_t GetConversions(const Drill::Metadata& server, const DrillType& sou
     const std::uint32_t bit = target.conversions.targetBit;
     if (bit != 0 && server.isConvertSupported(source.type, target.type)) mask |= bit;
   }
-  return mask & ~source.conversions.falseTargets;
+  return (mask & ~source.conversions.falseTargets) | source.conversions.unreportedTargets;
 }
 
 AttributeData GetGroupBy(const Drill::Metadata& server) {
@@ -210,10 +212,10 @@ AttributeData GetGroupBy(const Drill::Metadata& server) {
 }
 
 AttributeData GetKeywords(const Drill::Metadata& server) {
-  // Drill reserves these words for its own statements, but doesn't report them.
+  // Drill reserves these words for its own statements and functions, but doesn't report them.
   std::string keywords =
-      "ANALYZE,CALL,COMPUTE,DATABASES,ESTIMATE,FILES,IF,JAR,METADATA,REFRESH,SAMPLE,SCHEMAS,STATISTICS,"
-      "TABLES,USE";
+      "ANALYZE,CALL,COMPUTE,CURRENT_PATH,DATABASES,ESTIMATE,FILES,IF,JAR,METADATA,PI,PROPERTIES,REFRESH,"
+      "SAMPLE,SCHEMAS,SESSION_ID,STATISTICS,TABLES,USE";
   for (const std::string& word : server.getServerInfo().sqlKeywords) keywords += ',' + word;
   return AttributeData(Support::Utf8ToWString(keywords));
 }

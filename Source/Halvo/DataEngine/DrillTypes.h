@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sql.h>
+#include <sqlext.h>
+
 #include <array>
 #include <cstdint>
 #include <span>
@@ -28,6 +31,7 @@ struct DrillType {
     // The SQL_CVT_* bits of conversions from this type that Drill reports, although it refuses them or
     // returns a meaningless value.
     std::uint32_t falseTargets = 0;
+    std::uint32_t unreportedTargets = 0;  // conversions that Drill supports without reporting them
   };
   enum class Trait {
     None,
@@ -46,6 +50,10 @@ struct DrillType {
 };
 
 inline constexpr Drill::MinorType kUnknownMinorType{-1};
+
+// The SQL_CVT_* bits of the numeric types to which Drill can cast a value.
+inline constexpr std::uint32_t kToNumbers =
+    SQL_CVT_DECIMAL | SQL_CVT_INTEGER | SQL_CVT_BIGINT | SQL_CVT_FLOAT | SQL_CVT_DOUBLE;
 
 // Returns all types that the driver knows, in the order in which SQLGetTypeInfo lists them.
 std::span<const DrillType> GetDrillTypes();

@@ -31,6 +31,10 @@ TEST_F(RealServer, ReportsItsCapabilities) {
       {SQL_SUBQUERIES,
        SQL_SQ_COMPARISON | SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_QUANTIFIED | SQL_SQ_CORRELATED_SUBQUERIES},
       {SQL_CONVERT_TIME, SQL_CVT_TIME | SQL_CVT_CHAR | SQL_CVT_VARCHAR | SQL_CVT_WCHAR | SQL_CVT_WVARCHAR},
+      {SQL_CONVERT_SMALLINT, 0},  // the server claims many
+      {SQL_CONVERT_DOUBLE, SQL_CVT_CHAR | SQL_CVT_VARCHAR | SQL_CVT_WCHAR | SQL_CVT_WVARCHAR |
+                               SQL_CVT_INTEGER | SQL_CVT_BIGINT | SQL_CVT_FLOAT | SQL_CVT_DOUBLE |
+                               SQL_CVT_DECIMAL},
   };
   for (const auto& [type, expected] : cases) {
     SQLUINTEGER value = 0;
@@ -108,6 +112,17 @@ constexpr struct {
      "2021-04-14 13:45:56.789"},
     {SQL_TIMEDATE_ADD_INTERVALS, SQL_FN_TSI_YEAR, "{fn TIMESTAMPADD(SQL_TSI_YEAR, 1, t)}",
      "2022-03-14 13:45:56.789"},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_LOWER, "LOWER(s)", "abcb"},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_UPPER, "UPPER(s)", "ABCB"},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_SUBSTRING, "SUBSTRING(s FROM 2 FOR 2)", "bc"},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_TRIM_BOTH, "TRIM(BOTH ' ' FROM blanks)", "x"},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_TRIM_LEADING, "TRIM(LEADING ' ' FROM blanks)", "x "},
+    {SQL_SQL92_STRING_FUNCTIONS, SQL_SSF_TRIM_TRAILING, "TRIM(TRAILING ' ' FROM blanks)", " x"},
+    {SQL_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_BIT_LENGTH, "BIT_LENGTH(s)", "32"},
+    {SQL_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_CHAR_LENGTH, "CHAR_LENGTH(s)", "4"},
+    {SQL_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_EXTRACT, "EXTRACT(YEAR FROM t)", "2021"},
+    {SQL_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_OCTET_LENGTH, "OCTET_LENGTH(s)", "4"},
+    {SQL_SQL92_NUMERIC_VALUE_FUNCTIONS, SQL_SNVF_POSITION, "POSITION('b' IN s)", "2"},
 };
 
 TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
@@ -135,7 +150,8 @@ TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
   }
 }
 
-// Drill reports some conversions that it refuses, and some that return an empty string.
+// Drill reports some conversions that it refuses, and some that return an empty string. The values are read
+// from a file, because Drill accepts more conversions if it knows the type while it plans the query.
 TEST_F(RealServer, AnnouncesOnlyConversionsThatReturnAValue) {
   const std::pair<SQLUSMALLINT, const char*> sources[] = {
       {SQL_CONVERT_BIT, "true"},
@@ -178,7 +194,9 @@ TEST_F(RealServer, AnnouncesOnlyConversionsThatReturnAValue) {
       announced &= ~bit;
     }
     EXPECT_EQ(announced, 0u) << type;
-    const Table table = Query(application, "SELECT " + casts + " FROM (SELECT " + value + " AS v)");
+    const std::string file = std::to_string(type);
+    WriteParquet(file, std::string("SELECT ") + value + " AS v");
+    const Table table = Query(application, "SELECT " + casts + " FROM " + GetTable(file));
     ASSERT_EQ(table.rows.size(), 1u) << casts;
     EXPECT_THAT(table.rows[0], testing::Each(testing::Not(testing::AnyOf("", "NULL")))) << casts;
   }
