@@ -150,6 +150,7 @@ TEST(BatchReader, ConvertsAChangedTypeOnlyWithoutLoss) {
       {INT, BIGINT, Bytes(std::int64_t{7}), "7"},
       {INT, BIGINT, Bytes(std::int64_t{1} << 31), nullptr},
       {INT, UINT4, Bytes(UINT32_MAX), nullptr},
+      {UINT4, INT, Bytes(-1), "-1"},
       {FLOAT8, BIGINT, Bytes(std::int64_t{1}), "1"},
       {FLOAT8, BIGINT, Bytes(kFirstInexact), nullptr},
       {BIGINT, FLOAT8, Bytes(2.0), "2"},
@@ -213,15 +214,17 @@ TEST(BatchReader, TruncatesValuesAtTheColumnLength) {
 
 TEST(BatchReader, ReadsUnsignedNumbersAndOldDates) {
   constexpr std::int64_t kBefore1970 = -1;
-  const auto batch = MakeBatch({{"a", MinorType::UINT1, {Bytes(std::uint8_t{200})}},
-                                {"b", MinorType::UINT8, {Bytes(UINT64_MAX)}},
-                                {"c", MinorType::TIMESTAMP, {Bytes(kBefore1970)}},
-                                {"d", MinorType::TIMESTAMPTZ, {Bytes(kBefore1970) + Bytes(3600)}},
-                                {"e", MinorType::INTERVAL, {"-1-2-3 10:20:30.5"}}});
+  const auto batch = MakeBatch({{"a", MinorType::UINT1, {Bytes(std::uint8_t{UINT8_MAX})}},
+                                {"b", MinorType::UINT2, {Bytes(std::uint16_t{UINT16_MAX})}},
+                                {"c", MinorType::UINT4, {Bytes(UINT32_MAX)}},
+                                {"d", MinorType::UINT8, {Bytes(UINT64_MAX)}},
+                                {"e", MinorType::TIMESTAMP, {Bytes(kBefore1970)}},
+                                {"f", MinorType::TIMESTAMPTZ, {Bytes(kBefore1970) + Bytes(3600)}},
+                                {"g", MinorType::INTERVAL, {"-1-2-3 10:20:30.5"}}});
   Session session("AdvancedProperties=TimestampTZDisplayTimezone=utc");
-  EXPECT_EQ(
-      Read(session, batch),
-      "200|18446744073709551615|1969-12-31 23:59:59.999|1969-12-31 23:59:59.999|-429 10:20:30.500000\n");
+  EXPECT_EQ(Read(session, batch),
+            "255|65535|4294967295|18446744073709551615|1969-12-31 23:59:59.999|1969-12-31 23:59:59.999|-429 "
+            "10:20:30.500000\n");
   EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::DATE, {Bytes(INT64_MAX)}}})), HasSubstr("22008"));
   EXPECT_THAT(Read(session, MakeBatch({{"a", MinorType::INTERVAL, {"3000000-0-0 10:20:30"}}})),
               HasSubstr("22015"));
@@ -285,7 +288,7 @@ TEST(BatchReader, HandlesIncompleteOrUnknownPreparedMetadata) {
   Session session;
   const ResultColumns columns = DescribeColumns(statement, session.GetStatement().GetSettings());
   EXPECT_FALSE(columns->GetColumn(0).GetMetadata().IsUnsigned());
-  EXPECT_TRUE(columns->GetColumn(1).GetMetadata().IsUnsigned());
+  EXPECT_FALSE(columns->GetColumn(1).GetMetadata().IsUnsigned());
   EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().searchable, SQL_PRED_NONE);
   EXPECT_EQ(columns->GetColumn(0).GetColumnMetadata().updatable, SQL_ATTR_READWRITE_UNKNOWN);
   // The warning is posted even if there are no rows.

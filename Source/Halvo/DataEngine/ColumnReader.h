@@ -52,11 +52,12 @@ class ColumnReader {
 ColumnReader::Function ReadNull, ReadBytes, ReadDecimal, ReadDate, ReadTime, ReadTimestamp,
     ReadZonedTimestamp, ReadZonedTimestampInUtc, ReadYearInterval, ReadDayInterval, ReadGeneralInterval;
 
-// Copies a number that has the same representation in Drill and in ODBC. Only the size of T matters.
-template <class T>
+// Copies a number that has the same representation in Drill and in ODBC, so that only the size of T matters.
+// With a larger `Target`, T must be Drill's unsigned type.
+template <class T, class Target = T>
 void ReadPlain(const ColumnReader& column, std::size_t row, Support::SqlData& target) {
-  const T value = column.Get<T>(row);
-  std::memcpy(target.GetBuffer(), &value, sizeof(T));
+  const Target value = column.Get<T>(row);
+  std::memcpy(target.GetBuffer(), &value, sizeof value);
 }
 
 }  // namespace Kovra::Halvo

@@ -100,13 +100,11 @@ constexpr DrillType kTypes[] = {
      TypeInfo{.columnSize = 5},
      Conversions{SQL_CVT_INTERVAL_YEAR_MONTH, DSI_CONN_CONVERT_INTERVAL_YEAR_MONTH, SQL_CVT_INTERVAL_DAY_TIME}},
 
-    // SQLGetTypeInfo doesn't list the remaining types.
-    {MinorType::UINT1, "UINT1", "TINYINT", SQL_TINYINT, ReadPlain<std::uint8_t>,
-     kNotListed, kNoConversions, Trait::Unsigned},
-    {MinorType::UINT2, "UINT2", "SMALLINT", SQL_SMALLINT, ReadPlain<std::uint16_t>,
-     kNotListed, kNoConversions, Trait::Unsigned},
-    {MinorType::UINT4, "UINT4", "INTEGER", SQL_INTEGER, ReadPlain<std::uint32_t>,
-     kNotListed, kNoConversions, Trait::Unsigned},
+    // SQLGetTypeInfo doesn't list the remaining types. The unsigned integers are described as the next larger
+    // signed type, because pyodbc and R's RODBC misread an unsigned INTEGER. UINT8 has no larger type.
+    {MinorType::UINT1, "UINT1", "SMALLINT", SQL_SMALLINT, ReadPlain<std::uint8_t, std::uint16_t>},
+    {MinorType::UINT2, "UINT2", "INTEGER", SQL_INTEGER, ReadPlain<std::uint16_t, std::uint32_t>},
+    {MinorType::UINT4, "UINT4", "BIGINT", SQL_BIGINT, ReadPlain<std::uint32_t, std::uint64_t>},
     {MinorType::UINT8, "UINT8", "BIGINT", SQL_BIGINT, ReadPlain<std::uint64_t>,
      kNotListed, kNoConversions, Trait::Unsigned},
     {MinorType::DECIMAL18, "DECIMAL18", "DECIMAL", SQL_DECIMAL, ReadDecimal,

@@ -44,9 +44,9 @@ std::unique_ptr<SqlTypeMetadata> CreateType(const FieldMetadata& field, const Pr
   const DrillType* preparedType = prepared ? FindPreparedType(*prepared) : nullptr;
   const DrillType& drillType = preparedType ? *preparedType : GetDrillType(field.minorType);
   const std::int16_t code = drillType.sqlType;
-  // Servers don't mark TINYINT as signed, so the prepared column's flag is ignored for that type.
-  const bool isUnsigned = preparedType && code != SQL_TINYINT ? !prepared->isSigned
-                                                              : drillType.trait == DrillType::Trait::Unsigned;
+  // The prepared column's flag isSigned is ignored, because Drill can't prepare a query with unsigned
+  // columns.
+  const bool isUnsigned = drillType.trait == DrillType::Trait::Unsigned;
   auto type = Support::SqlTypeMetadataFactory().CreateNewSqlTypeMetadata(code, isUnsigned, true);
   type->SetDataSourceType(static_cast<std::int16_t>(field.minorType));
 

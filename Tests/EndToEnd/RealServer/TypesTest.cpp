@@ -144,7 +144,7 @@ class ForeignTypes : public RealServer {
 };
 
 TEST_F(ForeignTypes, UnsignedIntegersAndLongDecimalsArriveExactly) {
-  ExpectColumn(application, Select("uint32"), SQL_INTEGER, {"0", "4294967295", "NULL"});
+  ExpectColumn(application, Select("uint32"), SQL_BIGINT, {"0", "4294967295", "NULL"});
   ExpectColumn(application, Select("uint64"), SQL_BIGINT, {"0", "18446744073709551615", "NULL"});
   ExpectColumn(application, Select("decimal76"), SQL_DECIMAL,
                {'-' + std::string(70, '9') + ".999999", '1' + std::string(69, '0') + ".000001", "NULL"});
