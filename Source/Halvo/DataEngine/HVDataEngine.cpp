@@ -31,14 +31,15 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
     }
     list += name;
   }
-  return hasInterval ? SelectFrom(list, sql, quote) : kovra_wstring();
+  return hasInterval ? SelectFrom(list, sql) : kovra_wstring();
 }
 
 }  // namespace
 
-std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& sql, Purpose purpose,
+std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& text, Purpose purpose,
                                                            std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
+  const kovra_wstring sql(RemoveFinalSemicolon(text.GetView(), settings.identifierQuote));
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
   // The rewritten query names its columns, so it would lose those that a wildcard finds only during the
   // execution. BatchReader returns as strings the intervals that the server doesn't cast.
@@ -113,8 +114,7 @@ void HVDataEngine::DetermineColumns(HVResultSet& result, const std::stop_token& 
   if (kind == StatementKind::Report) return result.ProbeColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
-  const std::string& quote = m_statement.GetSettings().identifierQuote;
-  result.ProbeColumns(SelectFrom(u"*", sql, quote) + u" LIMIT 0", stop);
+  result.ProbeColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
 }
 
 }  // namespace Kovra::Halvo

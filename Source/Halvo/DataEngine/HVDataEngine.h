@@ -15,7 +15,7 @@ class HVDataEngine : public DSI::DSIDataEngine {
  public:
   explicit HVDataEngine(HVStatement& statement) : DSIDataEngine(statement), m_statement(statement) {}
 
-  std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& sql, Purpose purpose,
+  std::unique_ptr<DSI::IQueryExecutor> Prepare(const Support::kovra_wstring& text, Purpose purpose,
                                                std::stop_token stop) override;
 
  private:

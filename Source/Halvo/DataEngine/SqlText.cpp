@@ -45,17 +45,6 @@ constexpr Prefix kPrefixes[] = {
 // Returns whether `sql` starts with `word`, ignoring case.
 bool StartsWith(Text sql, Text word) { return EqualsIgnoringCase(sql.substr(0, word.size()), word); }
 
-// Removes the semicolons at the end of a statement, and any comments after them.
-Text TrimEnd(Text sql, std::string_view identifierQuote) {
-  std::size_t end = sql.size();
-  for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
-    const auto token = Sql::ReadToken(sql.substr(at), identifierQuote);
-    end = token.Is(';') ? std::min(end, at) : sql.size();
-    at += token.text.size();
-  }
-  return sql.substr(0, end);
-}
-
 }  // namespace
 
 std::size_t SkipBlanks(Text sql, std::size_t at) {
@@ -90,10 +79,20 @@ bool HasWildcard(Text query, std::string_view identifierQuote) {
   return StartsWith(query, u"TABLE");
 }
 
-Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query,
-                                  std::string_view identifierQuote) {
+Text RemoveFinalSemicolon(Text sql, std::string_view identifierQuote) {
+  std::size_t end = sql.size();
+  for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
+    const auto token = Sql::ReadToken(sql.substr(at), identifierQuote);
+    end = token.Is(';') ? std::min(end, at) : sql.size();
+    at += token.text.size();
+  }
+  return sql.substr(0, end);
+}
+
+Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
+                                  const Support::kovra_wstring& query) {
   // The newline keeps a trailing line comment from hiding the closing parenthesis.
-  return u"SELECT " + columns + u" FROM (" + TrimEnd(query.GetView(), identifierQuote) + u"\n) T";
+  return u"SELECT " + columns + u" FROM (" + query + u"\n) T";
 }
 
 Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote) {

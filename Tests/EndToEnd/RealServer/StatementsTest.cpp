@@ -74,6 +74,7 @@ TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
       " FROM cp.`employee.json` a JOIN cp.`employee.json` b ON a.supervisor_id = b.employee_id "
       "WHERE a.employee_id = 2";
   const std::pair<std::string, Row> valid[] = {{"SELECT 1 -- note", {"1"}},
+                                               {"SELECT 1 AS `;`, ';' -- a;\n; /* b */ ; -- c", {"1", ";"}},
                                                {"SELECT 1 a, 2 A -- note", {"1", "2"}},
                                                {"(SELECT 1)", {"1"}},
                                                {"SELECT a.employee_id, b.employee_id" + join, {"2", "1"}}};
