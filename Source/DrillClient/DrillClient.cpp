@@ -148,6 +148,7 @@ status_t DrillClient::prepareQuery(const std::string& sql, PreparedStatementList
 void DrillClient::cancelQuery(QueryHandle handle) {
   if (handle != nullptr && !m_session->isInherited()) handle->stop.cancel();
 }
+void DrillClient::removeTimeout(QueryHandle handle) { handle->stop.removeTimeout(); }
 void DrillClient::freeQueryResources(QueryHandle handle) { m_session->free(handle); }
 void DrillClient::freeRecordBatch(RecordBatch* batch) { delete batch; }
 

@@ -447,6 +447,8 @@ class DrillClient {
   /// Requests cancellation and returns without waiting. The listener gets its last call as usual, with the
   /// status QRY_CANCELED unless the query ended first.
   void cancelQuery(QueryHandle handle);
+  /// Lets the request wait for the server without the limit that DrillClientConfig::setQueryTimeout has set.
+  void removeTimeout(QueryHandle handle);
   /// Cancels the request, waits for its thread, and frees its error, prepared statement or records. After
   /// this function returns, the listener isn't running and won't be called again. To avoid a deadlock, a
   /// listener must neither call this function nor wait for a thread that does.

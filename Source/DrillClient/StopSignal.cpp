@@ -7,15 +7,16 @@
 namespace Drill {
 
 bool StopSignal::isSet() const {
+  const std::chrono::seconds timeout = m_timeout;
   return m_canceled.stop_requested() ||
-         (m_timeout.count() > 0 && std::chrono::steady_clock::now() - m_start >= m_timeout);
+         (timeout.count() > 0 && std::chrono::steady_clock::now() - m_start >= timeout);
 }
 
 void StopSignal::check() const {
   if (m_canceled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was canceled."};
   if (isSet())
-    throw DrillClientError{QRY_TIMEOUT,
-                           "The server sent no response for " + std::to_string(m_timeout.count()) + " s."};
+    throw DrillClientError{
+        QRY_TIMEOUT, "The server sent no response for " + std::to_string(m_timeout.load().count()) + " s."};
 }
 
 void StopSignal::sleep(std::chrono::milliseconds duration) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -8,13 +9,14 @@
 
 namespace Drill {
 
-/// Signals that a request must end, because it was canceled or has timed out. Any thread may call cancel();
-/// only the request's thread calls the other functions.
+/// Signals that a request must end, because it was canceled or has timed out. Any thread may call cancel()
+/// and removeTimeout(); only the request's thread calls the other functions.
 class StopSignal {
  public:
   explicit StopSignal(std::chrono::seconds timeout) : m_timeout(timeout) { restart(); }
 
   void cancel() { m_canceled.request_stop(); }
+  void removeTimeout() { m_timeout = std::chrono::seconds(0); }
   /// Restarts the timeout, for the wait for the next batch.
   void restart() { m_start = std::chrono::steady_clock::now(); }
   bool isSet() const;
@@ -29,10 +31,12 @@ class StopSignal {
   void wait(std::unique_lock<std::mutex>& lock, std::condition_variable_any& changed,
             Predicate isDone) const {
     const std::stop_token canceled = m_canceled.get_token();
-    const bool done = m_timeout.count() > 0
-                          ? changed.wait_until(lock, canceled, m_start + m_timeout, std::move(isDone))
-                          : changed.wait(lock, canceled, std::move(isDone));
-    if (!done) check();
+    const auto waitOnce = [&] {
+      const std::chrono::seconds timeout = m_timeout;
+      return timeout.count() > 0 ? changed.wait_until(lock, canceled, m_start + timeout, isDone)
+                                 : changed.wait(lock, canceled, isDone);
+    };
+    while (!waitOnce()) check();  // doesn't throw if the timeout was removed during the wait
   }
   /// Waits until `isDone` returns true or the deadline passes. Throws like check() if the request is canceled
   /// first; the timeout has no effect.
@@ -45,7 +49,7 @@ class StopSignal {
 
  private:
   std::stop_source m_canceled;
-  std::chrono::seconds m_timeout;
+  std::atomic<std::chrono::seconds> m_timeout;
   std::chrono::steady_clock::time_point m_start;
 };
 

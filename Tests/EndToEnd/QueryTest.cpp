@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -309,6 +310,29 @@ TEST(Query, CanBeCanceledFromAnotherThread) {
     SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, SQLPOINTER(1), 0);
     SQLFreeStmt(statement, SQL_CLOSE);
     EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+  }
+}
+
+TEST_F(SampleData, TheApplicationsTimeoutReplacesTheSetting) {
+  const struct {
+    std::string setting;
+    SQLULEN timeout;
+    std::string error;
+  } cases[] = {{"1", 0, ""}, {"0", 1, "SQL_ATTR_QUERY_TIMEOUT to 1 seconds"}};
+  for (const auto& [setting, timeout, error] : cases) {
+    Application application("DSN=Drill Sample;AdvancedProperties={delayMs=1200;QueryTimeout=" + setting +
+                            "}");
+    const SQLHSTMT statement = application.statement;
+    SQLSetStmtAttr(statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(timeout), 0);
+    const std::function<SQLRETURN()> calls[] = {
+        [&] { return application.Execute("SELECT 42"); },
+        [&] { return SQLPrepare(statement, ToSql("SELECT 42"), SQL_NTS); },
+        [&] { return SQLTables(statement, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0); }};
+    for (const auto& call : calls) {
+      EXPECT_EQ(call(), error.empty() ? SQL_SUCCESS : SQL_ERROR) << application.GetError();
+      EXPECT_THAT(application.GetError(), testing::HasSubstr(error));
+      application.Close();
+    }
   }
 }
 

@@ -9,6 +9,7 @@
 #include "Halvo/Core/HVStatement.h"
 #include "Halvo/Core/HVUtils.h"
 #include "Product.h"
+#include "Support/PlatformAbstraction/Threading/Semaphore.h"
 
 namespace Kovra::Halvo {
 namespace {

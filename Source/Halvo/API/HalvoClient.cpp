@@ -95,7 +95,7 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
     names.push_back(Support::Utf8ToWString(m_settings.catalog));
   } else if (m_hasServerMetadataSupport) {
     const auto catalogs = SendAndWait<std::vector<Drill::meta::CatalogMetadata>>(
-        stop, [this](auto... arguments) { m_metadata->getCatalogs("%", arguments...); });
+        stop, {}, [this](auto... arguments) { m_metadata->getCatalogs("%", arguments...); });
     if (stop.stop_requested())
       KOVRA_THROW(HVException(HVErrors::kQueryCanceled, {u"Reading the catalog names"}));
     if (catalogs) {
@@ -110,11 +110,11 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
 }
 
 DrillResponse<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
-                                                                  std::stop_token stop) {
+                                                                  std::stop_token stop, Deadline deadline) {
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
   return SendAndWait<Drill::PreparedStatement>(
-      std::move(stop), [&](auto... arguments) { m_client.prepareQuery(text, arguments...); });
+      std::move(stop), deadline, [&](auto... arguments) { m_client.prepareQuery(text, arguments...); });
 }
 
 DrillRequest HalvoClient::ExecuteStatementDirect(const Support::kovra_wstring& sql,

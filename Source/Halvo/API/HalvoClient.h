@@ -1,7 +1,10 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <utility>
 #include <vector>
@@ -9,12 +12,17 @@
 #include "DrillClient/DrillClient.h"
 #include "Halvo/Core/HVConnectionSettings.h"
 #include "Support/ILogger.h"
-#include "Support/PlatformAbstraction/Threading/Semaphore.h"
 #include "Support/kovra_wstring.h"
 
 namespace Kovra::Halvo {
 
 class HalvoClient;
+
+// When a wait for the server must end because of SQL_ATTR_QUERY_TIMEOUT. It is nullopt unless the application
+// has set that attribute; the client library then limits each wait to the setting QueryTimeout.
+using Deadline = std::optional<std::chrono::steady_clock::time_point>;
+inline constexpr std::chrono::steady_clock::time_point kNoDeadline =
+    std::chrono::steady_clock::time_point::max();
 
 struct FreeRecordBatch {
   void operator()(Drill::RecordBatch* batch) const { Drill::DrillClient::freeRecordBatch(batch); }
@@ -46,15 +54,15 @@ template <class T>
 class DrillResponse {
  public:
   DrillResponse() = default;
-  DrillResponse(DrillRequest request, const T* result, const Drill::DrillClientError* error)
-      : m_request(std::move(request)), m_result(result), m_error(error) {}
+  DrillResponse(DrillRequest request, const T* result, const Drill::DrillClientError* error, bool isTimedOut)
+      : m_request(std::move(request)), m_result(result), m_error(error), m_isTimedOut(isTimedOut) {}
 
   explicit operator bool() const { return m_result && !m_error; }
   const T& operator*() const { return *m_result; }
 
   // Returns QRY_SUCCESS, or the status with which the request failed.
   Drill::status_t GetStatus() const {
-    if (m_error) return m_error->status;
+    if (m_error) return m_isTimedOut ? Drill::QRY_TIMEOUT : m_error->status;
     return m_result ? Drill::QRY_SUCCESS : Drill::QRY_FAILURE;
   }
   std::string GetErrorText() const { return m_error ? m_error->msg : std::string(); }
@@ -63,6 +71,7 @@ class DrillResponse {
   DrillRequest m_request;  // owns the objects that m_result and m_error point to
   const T* m_result = nullptr;
   const Drill::DrillClientError* m_error = nullptr;
+  bool m_isTimedOut = false;  // whether the request was canceled at its deadline
 };
 
 // The product name and version of a server.
@@ -83,9 +92,9 @@ class HalvoClient {
   HalvoClient(const HalvoClient&) = delete;
   HalvoClient& operator=(const HalvoClient&) = delete;
 
-  // Prepares a query on the server and waits for the response. `stop` cancels the request.
+  // Prepares a query on the server and waits for the response. `stop` and `deadline` cancel the request.
   DrillResponse<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql,
-                                                       std::stop_token stop);
+                                                       std::stop_token stop, Deadline deadline = {});
 
   // These two functions send a query without waiting. The listener always receives the outcome, possibly
   // before the function returns, and must outlive the request.
@@ -93,6 +102,8 @@ class HalvoClient {
   DrillRequest ExecutePreparedStatement(const Drill::PreparedStatement& statement, IQueryListener& listener);
   // Requests that a query be canceled. Its listener is called when it has ended.
   void CancelStatement(Drill::QueryHandle request) noexcept;
+  // Excludes a request from the setting QueryTimeout.
+  void RemoveTimeout(Drill::QueryHandle request) { m_client.removeTimeout(request); }
 
   // Returns false once the connection has been lost.
   bool IsConnected() const { return m_client.isConnected(); }
@@ -107,14 +118,15 @@ class HalvoClient {
   // Returns whether the driver uses the server's prepare and metadata requests. If not, it uses ordinary
   // queries for both.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
-  // Sends a prepare or metadata request and waits for the response. `stop` cancels the request. `send`
-  // receives the listener, the context and the handle, which are the last three arguments of every request:
+  // Sends a prepare or metadata request and waits for the response. `stop` and `deadline` cancel the request.
+  // `send` receives the listener, the context and the handle, which are the last three arguments of every
+  // request:
   //
-  //   client.SendAndWait<std::vector<Drill::meta::TableMetadata>>(stop, [&](auto... arguments) {
+  //   client.SendAndWait<std::vector<Drill::meta::TableMetadata>>(stop, deadline, [&](auto... arguments) {
   //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, arguments...);
   //   });
   template <class T, class Send>
-  DrillResponse<T> SendAndWait(std::stop_token stop, Send send);
+  DrillResponse<T> SendAndWait(std::stop_token stop, Deadline deadline, Send send);
 
  private:
   friend RequestCloser;
@@ -138,27 +150,35 @@ class HalvoClient {
 };
 
 template <class T, class Send>
-DrillResponse<T> HalvoClient::SendAndWait(std::stop_token stop, Send send) {
+DrillResponse<T> HalvoClient::SendAndWait(std::stop_token stop, Deadline deadline, Send send) {
   struct Waiter {
-    Support::Semaphore hasResponse;
+    std::mutex lock;  // guards the members below
+    std::condition_variable_any changed;
+    bool hasResponse = false;
     const T* result = nullptr;
     const Drill::DrillClientError* error = nullptr;
   } waiter;
   Drill::status_t (*const listener)(void*, const T*, const Drill::DrillClientError*) =
       [](void* context, const T* result, const Drill::DrillClientError* error) {
         Waiter& waiting = *static_cast<Waiter*>(context);
+        const std::lock_guard lock(waiting.lock);
         waiting.result = result;
         waiting.error = error;
-        waiting.hasResponse.Post();
+        waiting.hasResponse = true;
+        waiting.changed.notify_one();
         return error ? error->status : Drill::QRY_SUCCESS;
       };
   Drill::QueryHandle request = nullptr;
   send(listener, static_cast<void*>(&waiter), &request);
-  {
-    const std::stop_callback cancel(std::move(stop), [&] { CancelStatement(request); });
-    waiter.hasResponse.Wait();
+  if (deadline) RemoveTimeout(request);
+  const auto hasResponse = [&] { return waiter.hasResponse; };
+  std::unique_lock lock(waiter.lock);
+  const bool isInTime = waiter.changed.wait_until(lock, stop, deadline.value_or(kNoDeadline), hasResponse);
+  if (!isInTime) {
+    CancelStatement(request);
+    waiter.changed.wait(lock, hasResponse);
   }
-  return {DrillRequest(request, {this}), waiter.result, waiter.error};
+  return {DrillRequest(request, {this}), waiter.result, waiter.error, !isInTime && !stop.stop_requested()};
 }
 
 }  // namespace Kovra::Halvo

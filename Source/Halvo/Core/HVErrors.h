@@ -63,6 +63,7 @@ inline constexpr HVError kQueryRejected{Support::DIAG_GENERAL_ERROR, u"HVQueryEx
 inline constexpr HVError kMetadataRequestFailed{Support::DIAG_GENERAL_ERROR, u"HVMetadataAPIFailure"};
 inline constexpr HVError kQueryCanceled{Support::DIAG_HY008, u"HVQueryCancel"};
 inline constexpr HVError kQueryTimeout{Support::DIAG_HYT00, u"HVQueryTimeout"};
+inline constexpr HVError kStatementTimeout{Support::DIAG_HYT00, u"HVStatementTimeout"};
 inline constexpr HVError kConnectionLost{Support::DIAG_08S01, u"HVCommError"};
 inline constexpr HVError kClientOutOfMemory{Support::DIAG_HY001, u"HVClientOutOfMem"};
 inline constexpr HVError kOtherQueryFailure{Support::DIAG_GENERAL_ERROR, u"HVQueryMiscFailure"};

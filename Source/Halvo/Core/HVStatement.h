@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "DSI/Client/DSIStatement.h"
 #include "Halvo/API/HalvoClient.h"
 
@@ -13,6 +15,11 @@ class HVStatement : public DSI::DSIStatement {
       : DSIStatement(connection), m_settings(settings), m_client(client) {}
 
   std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override;
+  void SetProperty(std::int32_t id, Support::AttributeData value) override;
+
+  // Starts the time that SQL_ATTR_QUERY_TIMEOUT gives to an ODBC call. GetDeadline returns its end.
+  void StartTimeout();
+  Deadline GetDeadline() const { return m_deadline; }
 
   const HVConnectionSettings& GetSettings() const { return m_settings; }
   HalvoClient& GetClient() const { return m_client; }
@@ -20,6 +27,9 @@ class HVStatement : public DSI::DSIStatement {
  private:
   const HVConnectionSettings& m_settings;
   HalvoClient& m_client;
+  // Whether the application has set SQL_ATTR_QUERY_TIMEOUT. Another thread may do so at any time.
+  std::atomic<bool> m_hasTimeout = false;
+  Deadline m_deadline;
 };
 
 }  // namespace Kovra::Halvo

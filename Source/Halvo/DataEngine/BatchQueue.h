@@ -56,12 +56,14 @@ class BatchQueue {
     m_hasItem.notify_one();
   }
 
-  // Returns the oldest batch, or the end of the result after the last one. Waits while there is neither.
-  // Returns nullopt if the queue is closed.
-  std::optional<Item> Pop() {
+  // Returns the oldest batch, or the end of the result after the last one. Waits while there is neither, and
+  // returns an end with the status QRY_TIMEOUT at the deadline. Returns nullopt if the queue is closed.
+  std::optional<Item> Pop(Deadline deadline) {
     if (IsInherited()) return Item{nullptr, Drill::QRY_COMM_ERROR, Drill::kInheritedConnectionError};
     std::unique_lock lock(m_lock);
-    m_hasItem.wait(lock, [this] { return m_isClosed || m_end || !m_batches.empty(); });
+    const auto isReady = [this] { return m_isClosed || m_end || !m_batches.empty(); };
+    if (!m_hasItem.wait_until(lock, deadline.value_or(kNoDeadline), isReady))
+      return Item{nullptr, Drill::QRY_TIMEOUT, {}};
     if (m_isClosed) return std::nullopt;
     if (m_batches.empty()) return Item{nullptr, m_end->status, m_end->error ? m_end->error->msg : ""};
     Item item;

@@ -39,6 +39,7 @@ kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetCol
 std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& text, Purpose purpose,
                                                            std::stop_token stop) {
   const HVConnectionSettings& settings = m_statement.GetSettings();
+  m_statement.StartTimeout();
   const kovra_wstring sql(RemoveFinalSemicolon(text.GetView(), settings.identifierQuote));
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
   // The rewritten query names its columns, so it would lose those that a wildcard finds only during the
@@ -57,7 +58,7 @@ std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& 
     }
   }
   result->WarnOfUnsupportedColumns();
-  return std::make_unique<HVQueryExecutor>(std::move(result));
+  return std::make_unique<HVQueryExecutor>(m_statement, std::move(result), purpose);
 }
 
 std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql) const {
@@ -71,10 +72,12 @@ std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql
 void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const {
   const std::chrono::seconds timeout(m_statement.GetSettings().queryTimeout);
   const auto start = std::chrono::steady_clock::now();
+  const Deadline deadline = m_statement.GetDeadline();
   try {
     DetermineColumns(result, stop);
   } catch (const Support::ErrorException& error) {
-    const bool isQueryTimeout = timeout.count() > 0 && std::chrono::steady_clock::now() - start >= timeout;
+    const auto now = std::chrono::steady_clock::now();
+    const bool isQueryTimeout = deadline ? now >= *deadline : timeout.count() > 0 && now - start >= timeout;
     const bool isServerTimeout = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
     if (!IsQueryRejected(error) && !isServerTimeout) throw;
     if (purpose != Purpose::Prepare || result.GetKind() == StatementKind::Other) return;
@@ -102,7 +105,8 @@ void HVDataEngine::DetermineColumns(HVResultSet& result, const std::stop_token& 
   const kovra_wstring& sql = result.GetSql();
   HalvoClient& client = m_statement.GetClient();
   if (kind == StatementKind::Query && client.HasServerMetadataSupport()) {
-    DrillResponse<Drill::PreparedStatement> prepared = client.PrepareQuery(sql, stop);
+    DrillResponse<Drill::PreparedStatement> prepared =
+        client.PrepareQuery(sql, stop, m_statement.GetDeadline());
     if (prepared) return result.SetPreparedStatement(std::move(prepared));
     if (!settings.fallbackApiPrepare)
       ThrowQueryError(prepared.GetStatus(), prepared.GetErrorText(), sql, m_statement);

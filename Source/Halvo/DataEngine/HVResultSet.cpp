@@ -56,6 +56,7 @@ void HVResultSet::Start(std::stop_token stop, Send send) {
   if (m_stop.stop_requested()) ThrowCanceled();
   m_queue.Open();
   m_request = send();
+  if (m_statement.GetDeadline()) m_statement.GetClient().RemoveTimeout(m_request.get());
   m_canceler.emplace(m_stop, Canceler{*this});
 }
 
@@ -117,7 +118,7 @@ void HVResultSet::CloseCursor() {
 
 RecordBatchPtr HVResultSet::ReceiveBatch() {
   if (!m_request) return nullptr;
-  std::optional<BatchQueue::Item> item = m_queue.Pop();
+  std::optional<BatchQueue::Item> item = m_queue.Pop(m_statement.GetDeadline());
   if (!item) ThrowCanceled();
   if (item->batch) return std::move(item->batch);
   EndRequest();
@@ -150,6 +151,7 @@ bool HVResultSet::Move() { return (++m_row < m_nextCheckedRow && !m_stop.stop_re
   if (m_failure) std::rethrow_exception(m_failure);
   try {
     if (m_stop.stop_requested()) ThrowCanceled();
+    m_statement.StartTimeout();
     while (m_row >= m_rowCount) {
       if (!GetNextRecordBatch()) return false;
       if (m_batch->getNumRecords() > 0) StartBatch();

@@ -69,6 +69,17 @@ TEST_F(Statements, CreateTableAsCanBeCanceled) {
   EXPECT_THAT(application.GetError(), StartsWith("HY008"));
 }
 
+TEST_F(Statements, AStatementEndsAfterTheApplicationsTimeout) {
+  const std::string query = MakeEndlessQuery("COUNT(*) AS n");
+  SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(1), 0);
+  for (const std::string& sql : {query, "CREATE TABLE " + GetTable("t") + " AS " + query}) {
+    for (const Execution execution : kExecutions) {
+      EXPECT_EQ(Execute(application, sql, execution), SQL_ERROR) << execution << ": " << sql;
+      EXPECT_THAT(application.GetError(), StartsWith("HYT00"));
+    }
+  }
+}
+
 TEST_F(Statements, EveryValidQueryCanBePreparedAndNoInvalidOne) {
   const std::string join =
       " FROM cp.`employee.json` a JOIN cp.`employee.json` b ON a.supervisor_id = b.employee_id "

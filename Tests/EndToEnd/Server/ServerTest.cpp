@@ -132,15 +132,20 @@ TEST(Server, ReportsAConnectionLostAtAnyMessage) {
 
 TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
   const ServerDouble server;
-  // The server stops sending at the prepare response, at the query id, or at a record batch.
-  for (const char* message : {"3", "4", "6"}) {
-    Application application(LocalConnectionString(
-        server.port, std::string("AdvancedProperties={QueryTimeout=1;fault=silence@") + message + "}"));
+  const auto expectTimeout = [&](const std::string& settings, bool isSetByApplication) {
+    Application application(LocalConnectionString(server.port, "AdvancedProperties={" + settings + "}"));
+    if (isSetByApplication) SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(1), 0);
     const auto start = std::chrono::steady_clock::now();
     SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
-    EXPECT_THAT(application.GetError(), testing::StartsWith("HYT00")) << message;
+    EXPECT_THAT(application.GetError(), testing::StartsWith("HYT00")) << settings;
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+  };
+  std::vector<std::future<void>> queries;
+  // The server stops sending at the prepare response, at the query id, or at a record batch.
+  for (const std::string fault : {"fault=silence@3", "fault=silence@4", "fault=silence@6"}) {
+    queries.push_back(std::async(std::launch::async, expectTimeout, "QueryTimeout=1;" + fault, false));
+    queries.push_back(std::async(std::launch::async, expectTimeout, fault, true));
   }
 }
 
@@ -295,6 +300,22 @@ TEST(Server, ADroppedQueryEndsBeforeTheNextOneAndBeforeDisconnecting) {
   }
   EXPECT_EQ(ReadCounter(observer, CancelRequests), 3);
   EXPECT_EQ(ReadCounter(observer, OvertakenQueries), 0);
+}
+
+TEST(Server, TheApplicationsTimeoutEndsAFetchAndTheQueryOnTheServer) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=1}")),
+      observer(LocalConnectionString(server.port));
+  SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(2), 0);
+  const auto isTimeout = testing::HasSubstr("SQL_ATTR_QUERY_TIMEOUT to 2 seconds");
+  EXPECT_EQ(application.Execute(MakeEndlessQuery("COUNT(*)")), SQL_ERROR);
+  EXPECT_THAT(application.GetError(), isTimeout);
+  EXPECT_EQ(application.QueryValue("SELECT 42"), "42");  // waits for the end of the previous query
+  EXPECT_EQ(ReadCounter(observer, RunningQueries), 1);   // the observer's own
+  ASSERT_EQ(application.Execute("SELECT * FROM protocol.stalling"), SQL_SUCCESS) << application.GetError();
+  EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
+  EXPECT_EQ(SQLFetch(application.statement), SQL_ERROR);
+  EXPECT_THAT(application.GetError(), isTimeout);
 }
 
 // The server has already sent many small batches of the half-read result. The driver must buffer them to

@@ -67,7 +67,7 @@ std::optional<kovra_wstring> FindArgument(const MetadataRequest& request, Metada
 template <class Record, class Send>
 Records<Record> RequestRecords(HVStatement& statement, const MetadataRequest& request, Send send) {
   auto response = std::make_shared<DrillResponse<std::vector<Record>>>(
-      statement.GetClient().SendAndWait<std::vector<Record>>(request.stop, send));
+      statement.GetClient().SendAndWait<std::vector<Record>>(request.stop, statement.GetDeadline(), send));
   if (!*response)
     ThrowQueryError(response->GetStatus(), response->GetErrorText(), {}, statement,
                     HVErrors::kMetadataRequestFailed);
