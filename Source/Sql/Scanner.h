@@ -83,7 +83,7 @@ Token<Char> ReadToken(std::basic_string_view<Char> sql, std::string_view identif
   if ((first == 'E' || first == 'e') && second == '\'') return quoted(TokenKind::StringLiteral, 1, true);
   if (first == '`' || first == '"' || (first == '[' && identifierQuote == "["))
     return quoted(TokenKind::QuotedName, 0, false);
-  if (IsDigit(first))
+  if (IsDigit(first) || (first == '.' && IsDigit(second)))
     return token(TokenKind::Number, sizeWhile([](Char c) { return IsWordCharacter(c) || c == '.'; }));
   if (IsWordCharacter(first)) return token(TokenKind::Word, sizeWhile(IsWordCharacter<Char>));
   return token(TokenKind::Symbol, 1);

@@ -47,6 +47,11 @@ TEST(CatalogStrip, RemovesTheCatalogFromThreePartNames) {
        "SELECT 1 drill FROM ((a.b JOIN a.c) JOIN TABLE(a.d(x => 1)))"},
       {"SELECT DISTINCT x IS DISTINCT FROM drill.a.b, drill.a.c FROM DRILL.a.b drill",
        "SELECT DISTINCT x IS DISTINCT FROM drill.a.b, drill.a.c FROM a.b drill"},
+      {"SELECT .5 * drill.x.y, m['a'].b, f(1).c FROM DRILL.a.b drill, DRILL.a.c WHERE ARRAY[1, drill.x.y] = "
+       "z",
+       "SELECT .5 * drill.x.y, m['a'].b, f(1).c FROM a.b drill, a.c WHERE ARRAY[1, drill.x.y] = z"},
+      {"SELECT OVERLAY(x PLACING LISTAGG(y) WITHIN GROUP (ORDER BY 1) FROM drill.x.y) FROM DRILL.a.b drill",
+       "SELECT OVERLAY(x PLACING LISTAGG(y) WITHIN GROUP (ORDER BY 1) FROM drill.x.y) FROM a.b drill"},
       // A table without an alias has the last part of its own name as its alias.
       {"SELECT drill.map.field FROM DRILL.dfs.drill", "SELECT drill.map.field FROM dfs.drill"},
       {"DESCRIBE DRILL.dfs.drill", "DESCRIBE dfs.drill"},

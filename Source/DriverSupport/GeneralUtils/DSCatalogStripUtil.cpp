@@ -23,6 +23,14 @@ bool IsKeyword(const Token& token, std::initializer_list<std::u16string_view> ke
          });
 }
 
+// Returns whether [name] starts at `i`. The catalog may be in brackets whatever the server's quote is.
+// Brackets that directly follow a name, "]" or ")" enclose a subscript instead.
+bool IsNameInBrackets(const Tokens& tokens, std::size_t i) {
+  if (!IsAt(tokens, i, '[') || !IsAt(tokens, i + 2, ']')) return false;
+  if (i == 0 || tokens[i - 1].text.end() != tokens[i].text.begin()) return true;
+  return !tokens[i - 1].IsName() && !tokens[i - 1].Is(']') && !tokens[i - 1].Is(')');
+}
+
 // Finds the places in a statement where only a table can follow. It must read all tokens in their order,
 // except those of qualified names.
 class TableFinder {
@@ -30,12 +38,12 @@ class TableFinder {
   // Reads token `i`. Returns whether the next token starts the name of a table.
   bool Read(const Tokens& tokens, std::size_t i) {
     const Token& token = tokens[i];
-    if (token.Is('(')) m_clauses.push_back(Clause::None);
-    if (token.Is(')') && m_clauses.size() > 1) m_clauses.pop_back();
+    if (token.Is('(') || (token.Is('[') && !IsNameInBrackets(tokens, i))) m_clauses.push_back(Clause::None);
+    if ((token.Is(')') || token.Is(']')) && m_clauses.size() > 1) m_clauses.pop_back();
     Clause& clause = m_clauses.back();
     if (token.Is(',')) return clause == Clause::From;
     if (IsKeyword(token, {u"JOIN", u"TABLE"})) return true;
-    if (IsKeyword(token, {u"SELECT", u"GROUP", u"ORDER"})) clause = Clause::Other;
+    if (IsKeyword(token, {u"SELECT", u"BY"})) clause = Clause::Other;
     // Without a SELECT in the same parentheses, FROM belongs to a function such as EXTRACT(YEAR FROM column).
     // IS DISTINCT FROM compares two values.
     const bool isFrom = clause != Clause::None && IsKeyword(token, {u"FROM"}) &&
@@ -47,7 +55,8 @@ class TableFinder {
  private:
   // Command is the start of a statement such as DESCRIBE or CREATE VIEW, up to its first SELECT.
   enum class Clause { None, Command, From, Other };
-  std::vector<Clause> m_clauses = {Clause::Command};  // for the statement itself, and each open parenthesis
+  // For the statement itself, and each open parenthesis or bracket.
+  std::vector<Clause> m_clauses = {Clause::Command};
 };
 
 // A sequence of tokens such as catalog.schema.table. Any other token counts as a name with one part.
@@ -56,19 +65,12 @@ struct QualifiedName {
   std::size_t partCount, secondPart, end;  // the last two are the indexes of tokens
 };
 
-// Returns whether [name] starts at `i`. The catalog may be in brackets whatever the server's quote is.
-// Brackets that directly follow a name, "]" or ")" enclose a subscript instead.
-bool IsNameInBrackets(const Tokens& tokens, std::size_t i) {
-  if (!IsAt(tokens, i, '[') || !IsAt(tokens, i + 2, ']')) return false;
-  if (i == 0 || tokens[i - 1].text.end() != tokens[i].text.begin()) return true;
-  return !tokens[i - 1].IsName() && !tokens[i - 1].Is(']') && !tokens[i - 1].Is(')');
-}
-
 QualifiedName ReadName(const Tokens& tokens, std::size_t i) {
   const bool isInBrackets = IsNameInBrackets(tokens, i);
   const std::size_t firstEnd = i + (isInBrackets ? 3 : 1);
   QualifiedName name{tokens[i + isInBrackets], 1, firstEnd + 1, firstEnd};
-  for (; IsAt(tokens, name.end, '.'); name.end += 2) ++name.partCount;
+  // In "].field" and ").field", the first token isn't a name.
+  for (; IsAt(tokens, name.end, '.'); name.end += 2) name.partCount += name.firstPart.IsName();
   return name;
 }
 

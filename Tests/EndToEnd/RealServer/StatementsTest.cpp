@@ -131,6 +131,7 @@ TEST_F(Statements, AnAliasMayHaveTheNameOfTheCatalog) {
   const std::string t = GetTable("t.json"),
                     join = " drill JOIN " + GetTable("u.json") + " a ON drill.k = a.k";
   const std::pair<std::string, std::string> cases[] = {{"SELECT drill.a.b FROM " + t + join, "5"},
+                                                       {"SELECT .5 * drill.a.b FROM " + t + join, "2.5"},
                                                        {"SELECT drill.a.l [1] FROM " + t + " AS drill", "7"},
                                                        {"SELECT COUNT(*) FROM drill.sys.version", "1"},
                                                        {"SELECT COUNT(*) FROM [DRILL].sys.version", "1"}};
