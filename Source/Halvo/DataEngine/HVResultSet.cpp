@@ -46,7 +46,7 @@ void HVResultSet::Execute(std::stop_token stop) {
   ReadColumns();
   m_reader.SetColumns(m_columns);
   if (m_batch) StartBatch();
-  m_row = SIZE_MAX;  // before the first row
+  m_row = kBeforeFirstRow;
 }
 
 template <class Send>

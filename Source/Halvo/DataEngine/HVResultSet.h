@@ -63,6 +63,9 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   DrillResponse<Drill::PreparedStatement> m_preparedStatement;
   ResultColumns m_columns;
 
+  // Move increments this value to 0, the index of a batch's first row.
+  static constexpr std::size_t kBeforeFirstRow = SIZE_MAX;
+
   RecordBatchPtr m_batch;
   std::size_t m_row = 0, m_rowCount = 0;  // within m_batch
   std::size_t m_nextCheckedRow = 0;       // Move takes its fast path for the rows before this one

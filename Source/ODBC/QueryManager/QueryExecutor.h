@@ -11,9 +11,9 @@
 
 namespace Kovra::ODBC {
 
-// Executes a prepared query with the statement's parameter sets, and reports the status of each set to the
-// application. Despite its name, it does not implement DSI::IQueryExecutor; it calls that interface.
-// QueryManager owns it, and it is used under the statement lock.
+// Reads the application's parameter sets, lets the data source's IQueryExecutor execute a prepared query with
+// them, and reports the status of each set to the application. QueryManager owns it, and it is used under the
+// statement lock.
 class QueryExecutor {
  public:
   // The arguments must outlive the object.

@@ -84,6 +84,17 @@ void Statement::Close() noexcept {
 }
 
 // Wrappers for locking, state checks and cancellation
+//
+// An execution passes through all of these steps, and every other function starts at a later one:
+//
+//   1. RunExecution lets SQLCancel cancel the call, and takes the execution lock and the connection lock.
+//   2. RunInState takes the statement lock.
+//   3. RunLocked returns SQL_INVALID_HANDLE if another thread has freed the statement in the meantime.
+//   4. Run (in HandleObject) logs the call, discards the previous call's diagnostic records, and turns any
+//      exception of the next steps into a new record.
+//   5. RunLocked checks the call against the state table and runs the body.
+//
+// RunReading, for SQLFetch and the other functions that read results, starts with step 3.
 
 // Takes the statement lock, and runs the body if the state table allows the function in the current state.
 template <class Body>
