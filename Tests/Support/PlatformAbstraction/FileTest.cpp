@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -195,21 +196,29 @@ TEST_F(FileTest, LogsUseNoLinksNoPipesAndNoFilesOfOtherUsers) {
   constexpr uid_t kOtherUser = 65534;
   m_folder.Write("mine", "");
   std::filesystem::create_symlink(m_folder.GetPath("mine"), m_folder.GetPath("link.log"));
-  mkfifo(m_folder.GetPath("pipe.log").c_str(), 0666);
-  const bool hasForeignFile = chown(m_folder.Write("foreign.log", "").c_str(), kOtherUser, kOtherUser) == 0;
+  const std::string pipe = m_folder.GetPath("foreign pipe.log");
+  for (const std::string& path : {pipe, m_folder.GetPath("unread pipe.log")}) mkfifo(path.c_str(), 0666);
+  const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+  bool hasForeignFiles = true;
+  for (const std::string& path : {pipe, m_folder.Write("foreign.log", "")})
+    hasForeignFiles = chown(path.c_str(), kOtherUser, kOtherUser) == 0 && hasForeignFiles;
   const std::pair<std::string, std::string> cases[] = {{"link.log", "Too many levels of symbolic links"},
-                                                       {"pipe.log", "No such device or address"},
-                                                       {"foreign.log", "Operation not permitted"}};
+                                                       {"unread pipe.log", "No such device or address"},
+                                                       {"foreign.log", "Operation not permitted"},
+                                                       {"foreign pipe.log", "Operation not permitted"}};
   for (const auto& [name, reason] : cases) {
-    if (name == "foreign.log" && !hasForeignFile) continue;  // only root can give files away
+    if (name.starts_with("foreign") && !hasForeignFiles) continue;  // only root can give files away
     testing::internal::CaptureStderr();
     FileHandler log(m_folder.GetPath(name), 0, 1);
     EXPECT_FALSE(log.WriteLine("x")) << name;
     EXPECT_FALSE(log.WriteLine("y")) << name;
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "The log \"" + m_folder.GetPath(name) + "\" can't be opened: " + reason + "\n");
-    EXPECT_EQ(std::filesystem::is_fifo(m_folder.GetPath(name)) ? "" : m_folder.Read(name), "");
   }
+  EXPECT_EQ(m_folder.Read("mine") + m_folder.Read("foreign.log"), "");
+  char received;
+  EXPECT_EQ(read(reader, &received, 1), 0);
+  close(reader);
 }
 
 TEST(LogSettingsTest, ParsesFileSizeAndCount) {
