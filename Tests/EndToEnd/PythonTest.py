@@ -79,7 +79,7 @@ class RealServer(unittest.TestCase):
             "CAST(2.25 AS DOUBLE)": 2.25, "CAST('12.5' AS DECIMAL(38, 10))": decimal.Decimal("12.5"),
             "DATE '2024-02-29'": datetime.date(2024, 2, 29), "TIME '10:20:30.5'": datetime.time(10, 20, 30, 500000),
             "TIMESTAMP '2024-02-29 10:20:30.5'": datetime.datetime(2024, 2, 29, 10, 20, 30, 500000),
-            "INTERVAL '1-2' YEAR TO MONTH": "1 year 2 months ", "'Grüße, 世界 🌍'": "Grüße, 世界 🌍",
+            "INTERVAL '1-2' YEAR TO MONTH": "1-2", "'Grüße, 世界 🌍'": "Grüße, 世界 🌍",
             "CONVERT_TO('ab', 'UTF8')": b"ab", "CAST(NULL AS INT)": None,
             "'" + "🌍" * 1500 + "'": "🌍" * 1500}  # pyodbc reads this string in several parts
         row = self.cursor.execute("SELECT " + ", ".join(values)).fetchone()

@@ -105,7 +105,7 @@ TEST(Query, RunsOnceForEachExecuteAndNeverForPrepare) {
   }
 }
 
-TEST(Query, CastsIntervalsToVarcharIfConfigured) {
+TEST(Query, ReturnsIntervalsAsStringsIfConfigured) {
   const WritableSchema schema;
   for (const char* more : {"", ";GetMetadataWithQueries=1"}) {
     Session session(schema.GetSettings() + more + "|CastIntervalToVarchar=1");
@@ -118,10 +118,6 @@ TEST(Query, CastsIntervalsToVarcharIfConfigured) {
               "a`b VARCHAR(65536), n SINTEGER(10)");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
     EXPECT_EQ(session.Execute(*query), "1-2|3\n");
-    // An outer query can't distinguish columns with the same name, so the driver converts the interval.
-    constexpr char16_t kSameNames[] = u"SELECT a.n AS N, a.`a``b`, b.n + 1 AS n FROM times a, times b";
-    for (const Purpose purpose : {Purpose::Prepare, Purpose::DirectExecute})
-      EXPECT_EQ(session.Run(kSameNames, purpose), "3|1-2|4\n");
     session.Run(u"DROP TABLE times");
   }
 }

@@ -1,62 +1,21 @@
 #include "Halvo/DataEngine/HVDataEngine.h"
 
 #include <chrono>
-#include <set>
 
 #include "Halvo/DataEngine/HVQueryExecutor.h"
 #include "Halvo/DataEngine/QueryError.h"
 #include "Halvo/DataEngine/ResultColumns.h"
-#include "Support/TypedDataWrapper/SqlTypeMetadata.h"
 
 namespace Kovra::Halvo {
-namespace {
 
 using Support::kovra_wstring;
 
-// Wraps a query so that its interval columns are cast to VARCHAR. Returns a null string if it has no
-// intervals, or if duplicate column names make it impossible to select the columns by name.
-kovra_wstring CastIntervals(const kovra_wstring& sql, const DSI::DSIResultSetColumns& columns,
-                            std::string_view quote) {
-  kovra_wstring list;
-  std::set<kovra_wstring> names;
-  bool hasInterval = false;
-  for (std::uint16_t i = 0; i < columns.GetColumnCount(); ++i) {
-    const DSI::DSIColumn& column = columns.GetColumn(i);
-    if (!names.insert(column.GetColumnMetadata().name.GetCaseFolded()).second) return {};
-    const kovra_wstring name = QuoteIdentifier(column.GetColumnMetadata().name, quote);
-    if (i > 0) list += u", ";
-    if (IsInterval(Drill::MinorType{column.GetMetadata().GetDataSourceType()})) {
-      hasInterval = true;
-      list += u"CAST(" + name + u" AS VARCHAR) AS ";
-    }
-    list += name;
-  }
-  return hasInterval ? SelectFrom(list, sql) : kovra_wstring();
-}
-
-}  // namespace
-
 std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& text, Purpose purpose,
                                                            std::stop_token stop) {
-  const HVConnectionSettings& settings = m_statement.GetSettings();
   m_statement.StartTimeout();
-  const kovra_wstring sql(RemoveFinalSemicolon(text.GetView(), settings.identifierQuote));
+  const kovra_wstring sql(RemoveFinalSemicolon(text.GetView(), m_statement.GetSettings().identifierQuote));
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
-  // The rewritten query names its columns, so it would lose those that a wildcard finds only during the
-  // execution. BatchReader returns as strings the intervals that the server doesn't cast.
-  const bool castsIntervals = settings.castIntervalToVarchar && result->GetKind() == StatementKind::Query &&
-                              !HasWildcard(sql.GetView(), settings.identifierQuote);
-  if (purpose == Purpose::Prepare || castsIntervals) Describe(*result, purpose, stop);
-  if (castsIntervals && result->GetSelectColumns()) {
-    const kovra_wstring rewritten = CastIntervals(sql, *result->GetSelectColumns(), settings.identifierQuote);
-    if (purpose != Purpose::Prepare) {
-      // The description served only to find intervals, and must not affect a direct execution.
-      result = CreateResult(rewritten.IsNull() ? sql : rewritten);
-    } else if (!rewritten.IsNull()) {
-      result = CreateResult(rewritten);
-      Describe(*result, purpose, stop);
-    }
-  }
+  if (purpose == Purpose::Prepare) Describe(*result, stop);
   result->WarnOfUnsupportedColumns();
   return std::make_unique<HVQueryExecutor>(m_statement, std::move(result), purpose);
 }
@@ -69,7 +28,7 @@ std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql
 // describes a query by running it as a subquery with LIMIT 0. That fails for some valid queries, such as
 // those with duplicate column names, and times out on the server for slow ones. Such a query, like a
 // statement of an unknown kind, has no columns until it is executed.
-void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const {
+void HVDataEngine::Describe(HVResultSet& result, const std::stop_token& stop) const {
   const std::chrono::seconds timeout(m_statement.GetSettings().queryTimeout);
   const auto start = std::chrono::steady_clock::now();
   const Deadline deadline = m_statement.GetDeadline();
@@ -80,7 +39,7 @@ void HVDataEngine::Describe(HVResultSet& result, Purpose purpose, const std::sto
     const bool isQueryTimeout = deadline ? now >= *deadline : timeout.count() > 0 && now - start >= timeout;
     const bool isServerTimeout = error.GetDiagState() == Support::DIAG_HYT00 && !isQueryTimeout;
     if (!IsQueryRejected(error) && !isServerTimeout) throw;
-    if (purpose != Purpose::Prepare || result.GetKind() == StatementKind::Other) return;
+    if (result.GetKind() == StatementKind::Other) return;
     if (result.GetKind() != StatementKind::Query || !IsValidQuery(result.GetSql(), stop)) throw;
   }
 }
@@ -118,7 +77,8 @@ void HVDataEngine::DetermineColumns(HVResultSet& result, const std::stop_token& 
   if (kind == StatementKind::Report) return result.ProbeColumns(sql, stop);
   if (kind != StatementKind::Query && kind != StatementKind::Other)
     return result.SetColumns(DescribeColumns(kind, settings));
-  result.ProbeColumns(SelectFrom(u"*", sql) + u" LIMIT 0", stop);
+  // The newline keeps a trailing line comment from hiding the closing parenthesis.
+  result.ProbeColumns(u"SELECT * FROM (" + sql + u"\n) T LIMIT 0", stop);
 }
 
 }  // namespace Kovra::Halvo

@@ -9,8 +9,7 @@
 namespace Kovra::Halvo {
 
 // Prepares statements and catalog functions for a Drill server. It determines a statement's columns for
-// SQLPrepare, and rewrites queries for CastIntervalToVarchar. The statement's QueryManager owns it and calls
-// it under the statement's lock.
+// SQLPrepare. The statement's QueryManager owns it and calls it under the statement's lock.
 class HVDataEngine : public DSI::DSIDataEngine {
  public:
   explicit HVDataEngine(HVStatement& statement) : DSIDataEngine(statement), m_statement(statement) {}
@@ -25,7 +24,7 @@ class HVDataEngine : public DSI::DSIDataEngine {
   }
 
   std::unique_ptr<HVResultSet> CreateResult(const Support::kovra_wstring& sql) const;
-  void Describe(HVResultSet& result, Purpose purpose, const std::stop_token& stop) const;
+  void Describe(HVResultSet& result, const std::stop_token& stop) const;
   void DetermineColumns(HVResultSet& result, const std::stop_token& stop) const;
   bool IsValidQuery(const Support::kovra_wstring& sql, const std::stop_token& stop) const;
 

@@ -66,19 +66,6 @@ StatementKind ClassifyStatement(Text sql) {
   return StatementKind::Other;
 }
 
-bool HasWildcard(Text query, std::string_view identifierQuote) {
-  query.remove_prefix(SkipBlanks(query, 0));
-  bool followsAsterisk = false;
-  for (std::size_t at = 0; at < query.size(); at = SkipBlanks(query, at)) {
-    const auto token = Sql::ReadToken(query.substr(at), identifierQuote);
-    // Unlike a multiplication or COUNT(*), a wildcard ends an item of the select list.
-    if (followsAsterisk && (token.Is(',') || EqualsIgnoringCase(token.text, u"FROM"))) return true;
-    followsAsterisk = token.Is('*');
-    at += token.text.size();
-  }
-  return StartsWith(query, u"TABLE");
-}
-
 Text RemoveFinalSemicolon(Text sql, std::string_view identifierQuote) {
   std::size_t end = sql.size();
   for (std::size_t at = SkipBlanks(sql, 0); at < sql.size(); at = SkipBlanks(sql, at)) {
@@ -87,12 +74,6 @@ Text RemoveFinalSemicolon(Text sql, std::string_view identifierQuote) {
     at += token.text.size();
   }
   return sql.substr(0, end);
-}
-
-Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns,
-                                  const Support::kovra_wstring& query) {
-  // The newline keeps a trailing line comment from hiding the closing parenthesis.
-  return u"SELECT " + columns + u" FROM (" + query + u"\n) T";
 }
 
 Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote) {

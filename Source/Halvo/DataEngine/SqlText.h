@@ -25,14 +25,8 @@ std::size_t SkipBlanks(std::u16string_view sql, std::size_t at);
 // Classifies a statement by its first keywords, skipping comments.
 StatementKind ClassifyStatement(std::u16string_view sql);
 
-// Returns whether a query selects columns without naming them, as in SELECT *, SELECT t.* or TABLE t.
-bool HasWildcard(std::u16string_view query, std::string_view identifierQuote);
-
 // Removes the semicolons at the end of a statement, which Drill refuses, and any comments after them.
 std::u16string_view RemoveFinalSemicolon(std::u16string_view sql, std::string_view identifierQuote);
-
-// Returns "SELECT columns FROM (query) T".
-Support::kovra_wstring SelectFrom(const Support::kovra_wstring& columns, const Support::kovra_wstring& query);
 
 // Encloses a name in the server's identifier quote. The quote "[" is closed by "]".
 Support::kovra_wstring QuoteIdentifier(Support::kovra_wstring name, std::string_view quote);

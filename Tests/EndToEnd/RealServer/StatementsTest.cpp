@@ -146,15 +146,16 @@ TEST_F(Statements, AQueryIsPreparedEvenIfTheServersPrepareTimesOut) {
             Rows{{"1155"}});
 }
 
-TEST_F(Statements, IntervalsAreCastWithAnyIdentifierQuote) {
-  for (const char* quote : {"`", "\"", "["}) {
-    Application client(RealServerConnectionString(
-        std::string("CastIntervalToVarchar=1;AdvancedProperties={quoting_identifiers=") + quote + "}"));
-    for (const Execution execution : kExecutions) {
-      EXPECT_EQ(Query(client, "SELECT 1 AS a, INTERVAL '1-2' YEAR TO MONTH AS b -- note", execution).rows,
-                (Rows{{"1", "1 year 2 months "}}))
-          << quote << ", " << execution;
-    }
+TEST_F(Statements, IntervalsArriveAsStringsIfConfigured) {
+  Application client(RealServerConnectionString("CastIntervalToVarchar=1"));
+  for (const Execution execution : kExecutions) {
+    EXPECT_EQ(Query(client,
+                    "SELECT INTERVAL '1-2' YEAR TO MONTH, INTERVAL '3 04:05:06.007' DAY TO SECOND, "
+                    "INTERVAL '-1' HOUR, INTERVALTYPE(1, 2, 3, 4, 5, 6, 7)",
+                    execution)
+                  .rows,
+              (Rows{{"1-2", "3 04:05:06.007", "-0 01:00:00.000", "1-2-3 04:05:06.007"}}))
+        << execution;
   }
 }
 
