@@ -1,5 +1,7 @@
 #include "DrillClient/Server/Server.h"
 
+#include <algorithm>
+#include <charconv>
 #include <protozero/pbf_writer.hpp>
 
 #include "DrillClient/Server/Batches.h"
@@ -147,6 +149,19 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
   return payload;
 }
 
+// Decrements the line numbers in a message such as "From line 2, column 8 to line 2, column 12: ...".
+void DecrementLineNumbers(std::string& message) {
+  static constexpr std::string_view kLine = "line ", kColumn = ", column ";
+  for (std::size_t at = message.find(kLine); at != message.npos; at = message.find(kLine, at)) {
+    at += kLine.size();
+    const std::size_t end = message.find(kColumn, at);
+    int line = 0;
+    const auto [next, error] = std::from_chars(message.data() + at, message.data() + message.size(), line);
+    if (end != message.npos && next == message.data() + end && line > 1)
+      message.replace(at, end - at, std::to_string(line - 1));
+  }
+}
+
 class ServerRows : public Rows {
  public:
   ServerRows(std::shared_ptr<Channel> channel, const PreparedStatement& statement, NestedValues nestedValues,
@@ -190,16 +205,17 @@ Server::Server(const Address& address, const ServerOptions& options) : m_nestedV
 }
 
 PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop) {
-  // The server puts the query in parentheses. The newline keeps a trailing line comment from hiding the
-  // closing parenthesis.
-  const std::string query = sql + '\n';
+  // The server puts the query in parentheses. The first newline keeps the column numbers in its errors right,
+  // and the last one keeps a trailing line comment from hiding the closing parenthesis.
+  const std::string query = '\n' + sql + '\n';
   std::string request;
   protozero::pbf_writer(request).add_string(Protocol::PrepareRequest::kSql, query);
   PreparedStatement statement;
   try {
     statement =
         RequestPayload<PreparedStatement>(*m_channel, RpcType::CreatePreparedStatement, request, stop);
-  } catch (const DrillClientError& error) {
+  } catch (DrillClientError& error) {
+    DecrementLineNumbers(error.msg);
     // The server fails to describe some types that it can return, such as Parquet's MAP and unsigned
     // integers.
     if (error.msg != "Failed to create prepared statement.") throw;
