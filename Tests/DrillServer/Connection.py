@@ -127,8 +127,12 @@ class Connection:
                 message = Messages.to_wire(mode, coordination_id, rpc_type, body)
             elif kind in ("replay", "drop"):
                 return await self._stream.write(message, copies=2 if kind == "replay" else 0)
-            elif kind == "endtls":
-                await self._stream.flood_after_tls()
+            elif kind in ("endtls", "alert"):
+                bare = self._stream.end_tls()
+                while kind == "endtls":
+                    await asyncio.sleep(0.001)
+                    await asyncio.get_running_loop().sock_sendall(bare, bytes(1 << 16))
+                await asyncio.sleep(3600)  # Keep the socket open.
             elif kind == "garble":
                 message = Messages.to_wire(mode, coordination_id, rpc_type, b"\xff")
             elif kind == "misroute":

@@ -39,7 +39,8 @@ applies to that connection only.
                              reframe   send the message's Kerberos token with the framing of the older token format
                              replay    send the message twice, after SASL has wrapped it
                              drop      discard the message, after SASL has wrapped it
-                             endtls    shut down TLS, and then send unencrypted bytes endlessly
+                             alert     shut down TLS, but leave the TCP connection open
+                             endtls    do the same, and then send unencrypted bytes endlessly
                              garble    replace the body with one that can't be parsed
                              misroute  use a coordination id that the client hasn't used
                              pings     send pings endlessly instead, and stop reading

@@ -106,10 +106,8 @@ class Stream:
             await self.write(data)
             await asyncio.sleep(0)
 
-    async def flood_after_tls(self):
-        """Ends TLS with its closing alert, then writes to the bare socket until the client hangs up."""
-        with self._writer.get_extra_info("socket").dup() as bare:
-            self._writer.close()
-            while True:
-                await asyncio.sleep(0.001)
-                await asyncio.get_running_loop().sock_sendall(bare, bytes(1 << 16))
+    def end_tls(self):
+        """Ends TLS with its closing alert. Returns the bare socket, which stays open."""
+        bare = self._writer.get_extra_info("socket").dup()
+        self._writer.close()
+        return bare

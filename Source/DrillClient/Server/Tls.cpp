@@ -124,9 +124,6 @@ class TlsLayer : public EncryptionLayer {
   }
 
   std::string decode(std::string_view encoded) override {
-    // OpenSSL reads nothing after the server's closing alert, so further bytes would pile up.
-    if ((SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0)
-      throw ConnectionLost("the server closed the connection");
     receive(encoded);
     const ErrorQueueGuard guard;
     std::string plain;
@@ -134,6 +131,8 @@ class TlsLayer : public EncryptionLayer {
     std::size_t size = 0;
     while (SSL_read_ex(m_tls.get(), part.data(), part.size(), &size) == 1) plain.append(part.data(), size);
     if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("a TLS error occurred");
+    const bool isClosed = (SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0;
+    if (isClosed && plain.empty()) throw ConnectionLost("the server closed the connection");
     return plain;
   }
 

@@ -193,13 +193,13 @@ bool Transport::receive() {
   }
   std::array<char, 64 << 10> encoded;
   const std::size_t size = receiveBytes(encoded);
-  if (size == 0) return false;
+  // Call the layers even without new bytes: the previous ones may have ended the encryption.
   std::string bytes(encoded.data(), size);
   const std::lock_guard lock(m_mutex);
   for (const auto& layer : m_layers) bytes = layer->decode(bytes);
   m_decoded = std::move(bytes);
   m_decodedAt = 0;
-  return true;
+  return size != 0 || !m_decoded.empty();
 }
 
 std::optional<Message> Transport::next() {
@@ -227,8 +227,8 @@ Message Transport::sendAndWait(RpcType type, std::string_view body, const TimeLi
     if (m_input.getIncompleteSize() > kMaxResponseSize) throw DamagedMessage();
     // Flush before reading more, or a peer that pings without reading would make the pongs pile up.
     while (!flush()) m_socket->wait(POLLOUT, limit);
-    m_socket->wait(POLLIN, limit);
-    receive();
+    limit.check();
+    if (!receive()) m_socket->wait(POLLIN, limit);
   }
 }
 

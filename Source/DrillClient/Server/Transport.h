@@ -60,6 +60,8 @@ class EncryptionLayer {
  public:
   virtual ~EncryptionLayer() = default;
   virtual std::string encode(std::string_view plain) = 0;
+  /// Returns the bytes that can be decrypted so far. If the server has ended the encryption, the first call
+  /// that has none to return throws. `encoded` may be empty.
   virtual std::string decode(std::string_view encoded) = 0;
 };
 

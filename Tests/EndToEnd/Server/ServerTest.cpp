@@ -103,17 +103,30 @@ TEST(Server, ReportsATlsVersionMismatch) {
               testing::HasSubstr("Set TLSProtocol to a version"));
 }
 
+SQLUINTEGER IsDead(Application& application) {
+  SQLUINTEGER isDead = 2;
+  SQLGetConnectAttr(application.connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
+  return isDead;
+}
+
 // The server closes the connection before or in the middle of each message in turn, up to the message that
-// completes the query.
+// completes the query. With the last fault, it ends only TLS, as a TLS proxy does.
 TEST(Server, ReportsAConnectionLostAtAnyMessage) {
-  const ServerDouble server;
-  for (const char* fault : {"close", "half"}) {
+  const ServerDouble plain, encrypted(GetCertificates().Issue());
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile() + ";";
+  const struct {
+    const ServerDouble& server;
+    std::string settings, fault;
+  } cases[] = {{plain, "", "close"}, {plain, "", "half"}, {encrypted, tls, "alert"}};
+  for (const auto& test : cases) {
     int message = 1;
     for (bool isLost = true; isLost; ++message) {
-      SCOPED_TRACE(fault + ("@" + std::to_string(message)));
+      const std::string fault = test.fault + "@" + std::to_string(message);
+      SCOPED_TRACE(fault);
       const std::string connection = LocalConnectionString(
-          server.port,
-          "AdvancedProperties={rowsPerBatch=200;fault=" + (fault + ("@" + std::to_string(message))) + "}");
+          test.server.port,
+          test.settings +
+              "AdvancedProperties={HeartBeatFreqSec=0;QueryTimeout=20;rowsPerBatch=200;fault=" + fault + "}");
       std::string error = TryConnect(connection);
       if (error == "connected") {
         Application application(connection);
@@ -121,6 +134,7 @@ TEST(Server, ReportsAConnectionLostAtAnyMessage) {
         while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
         isLost = result != SQL_NO_DATA;
         error = application.GetError();
+        EXPECT_EQ(IsDead(application), isLost ? SQL_CD_TRUE : SQL_CD_FALSE);
       }
       if (isLost) {
         EXPECT_THAT(error, testing::StartsWith("08S01"));
@@ -456,12 +470,6 @@ TEST(Server, IsFoundThroughZooKeeper) {
   for (const char* cluster : {"resting", "unknown"})
     EXPECT_THAT(TryConnect(getConnectionString(cluster)), testing::StartsWith("08S01 [Kovra][Drill] (40013)"))
         << cluster;
-}
-
-SQLUINTEGER IsDead(Application& application) {
-  SQLUINTEGER isDead = 2;
-  SQLGetConnectAttr(application.connection, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr);
-  return isDead;
 }
 
 // The first server disconnects clients that announce heartbeats and are idle for two seconds. The second
