@@ -111,22 +111,17 @@ DrillClientError Channel::getCloseError() const {
 template <class T>
 void Channel::send(RpcType type, std::string_view body, const std::shared_ptr<T>& request,
                    std::vector<std::shared_ptr<T>>& list) {
-  std::string message;
-  {
-    const std::lock_guard lock(m_mutex);
-    if (!m_isOpen) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-    request->coordinationId = ++m_lastId;
-    message = EncodeMessage(MessageMode::Request, request->coordinationId, type, body);
-    list.push_back(request);
-    if (m_isPaused) wakeReader();
-  }
-  if (!m_transport->send(std::move(message))) wakeReader();
+  if (!m_isOpen) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  request->coordinationId = ++m_lastId;
+  std::string message = EncodeMessage(MessageMode::Request, request->coordinationId, type, body);
+  list.push_back(request);
+  if (!m_transport->send(std::move(message)) || m_isPaused) wakeReader();
 }
 
 Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSignal& stop) {
   const auto request = std::make_shared<Request>();
-  send(type, body, request, m_requests);
   std::unique_lock lock(m_mutex);
+  send(type, body, request, m_requests);
   try {
     stop.wait(lock, request->changed, [&] { return request->response || !m_isOpen; });
   } catch (...) {
@@ -141,8 +136,7 @@ Message Channel::sendAndWait(RpcType type, std::string_view body, const StopSign
 
 // A Drill server never frees some of a canceled query's memory if the client sends another query before the
 // canceled one has ended. Other requests have no such effect.
-void Channel::waitForAbandonedQueries(const StopSignal& stop) {
-  std::unique_lock lock(m_mutex);
+void Channel::waitForAbandonedQueries(std::unique_lock<std::mutex>& lock, const StopSignal& stop) {
   // Counts this call until it returns or throws. Meanwhile, the reader thread doesn't pause.
   struct Counter {
     explicit Counter(int& count) : m_count(count) { ++m_count; }
@@ -157,8 +151,10 @@ void Channel::waitForAbandonedQueries(const StopSignal& stop) {
 }
 
 std::shared_ptr<Channel::Query> Channel::startQuery(std::string_view body, const StopSignal& stop) {
-  waitForAbandonedQueries(stop);
   auto query = std::make_shared<Query>();
+  // The lock is held until the query is sent, so that no other thread can abandon one after the wait.
+  std::unique_lock lock(m_mutex);
+  waitForAbandonedQueries(lock, stop);
   send(RpcType::RunQuery, body, query, m_queries);
   return query;
 }

@@ -80,12 +80,7 @@ class Channel {
   };
 
   void close(std::string reason) noexcept;
-  /// Adds the request to `list`, which is m_requests or m_queries, and sends it.
-  template <class T>
-  void send(RpcType type, std::string_view body, const std::shared_ptr<T>& request,
-            std::vector<std::shared_ptr<T>>& list);
   void reply(const Message& request, MessageMode mode);
-  void waitForAbandonedQueries(const StopSignal& stop);
   void wakeReader() const noexcept;
 
   void runReader() noexcept;
@@ -94,6 +89,11 @@ class Channel {
   void handleResponse(Message message);
   void handleQueryUpdate(Message message);
   // The caller of the following functions must hold m_mutex.
+  /// Adds the request to `list`, which is m_requests or m_queries, and sends it.
+  template <class T>
+  void send(RpcType type, std::string_view body, const std::shared_ptr<T>& request,
+            std::vector<std::shared_ptr<T>>& list);
+  void waitForAbandonedQueries(std::unique_lock<std::mutex>& lock, const StopSignal& stop);
   std::shared_ptr<Query> findEndingQuery() const;
   bool shouldPauseReading() const;
   bool isAnyQueryIdPending() const;
