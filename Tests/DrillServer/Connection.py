@@ -301,6 +301,8 @@ class Connection:
 
     async def _run_query(self, coordination_id, request):
         sql = request.handle.server_info.decode() if request.type == PREPARED_STATEMENT else request.plan
+        if "protocol.stuck" in sql:
+            return
         query_id = Messages.QueryId(part1=random.getrandbits(62), part2=-random.getrandbits(62))
         key = query_id.part1, query_id.part2
         stop = self._queries[key] = threading.Event()

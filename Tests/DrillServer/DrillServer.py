@@ -61,7 +61,7 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.old_decimals    a decimal in the format of servers before 1.14
   protocol.nothing         no batches, not even one that describes the columns
   protocol.damaged         three batches, and one in which a column has too few values
-  protocol.stuck           never responds, not even to a prepare request
+  protocol.stuck           never responds, neither to a prepare request nor with a query id
   protocol.stalling        sends one batch and then never ends, even if the query is canceled
   protocol.flood           200 batches of 1 MB
   protocol.counters        counts over all connections: flood_batches, refused_logins, cancel_requests, running_queries

@@ -254,10 +254,16 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
   return found == m_queries.end() ? nullptr : *found;
 }
 
-// The only way to slow the server down is to stop reading, which delays all of its messages. So the reader
-// pauses only if a query's queue is full and no caller waits for anything else. The final state of an
-// abandoned query may arrive behind the batches of others, so the queues may first grow longer, and without
-// limit while a caller waits for that state.
+// The only way to slow the server down is to stop reading, which delays all of its messages. So reading
+// pauses only if a running query has many unread batches. The first row that applies counts, and the rows
+// about an abandoned query apply for at most kMaxEndTime:
+//
+//   Situation                                                       Reading pauses at
+//   A caller waits for a response, or may soon wait for a batch     -
+//   An abandoned query has no id, so it can't be canceled yet       -
+//   The next query or closing waits for an abandoned query's end    -
+//   An abandoned query hasn't ended                                 kMaxQueuedBatchesUntilEnd
+//   None of these                                                   kMaxQueuedBatches
 bool Channel::shouldPauseReading() const {
   const bool hasEndingQuery = findEndingQuery() != nullptr;
   const bool isEndAwaited = m_waitingStarts > 0 || !m_isOpen;  // by the next query, or by closing
@@ -347,7 +353,10 @@ void Channel::handleQueryResponse(std::shared_ptr<Query> query, const Message& r
 }
 
 bool Channel::isAnyQueryIdPending() const {
-  return std::ranges::any_of(m_queries, [](const auto& query) { return !query->id; });
+  const auto isPending = [now = std::chrono::steady_clock::now()](const auto& query) {
+    return !query->id && now < query->endDeadline;
+  };
+  return std::ranges::any_of(m_queries, isPending);
 }
 
 void Channel::handleQueryUpdate(Message message) {

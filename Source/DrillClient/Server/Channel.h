@@ -58,9 +58,10 @@ class Channel {
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
     std::optional<QueryUpdate> finalUpdate;  ///< set when a running query ends
-    // These members are used only after the query was abandoned.
-    Deadline cancelTime;   ///< when the reader thread sends the cancel request
-    Deadline endDeadline;  ///< when the channel stops waiting for the final state
+    // abandon() sets these members.
+    Deadline cancelTime;  ///< when the reader thread sends the cancel request
+    Deadline endDeadline =
+        Deadline::max();  ///< when the channel stops waiting for the id and the final state
   };
   /// Sends a RunQuery request as soon as the server has ended the abandoned queries, and doesn't wait for the
   /// response. The caller must call abandon() when it no longer needs the query.

@@ -220,21 +220,33 @@ int CountFloodBatches(Application& observer) {
   return sent;
 }
 
+// The server never responds to a prepare request, never sends a query's id, or never ends a query.
 TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
-  for (const std::string table : {"stuck", "stalling"}) {
+  for (const std::string sql :
+       {"SELECT * FROM protocol.stuck", "SET x = protocol.stuck", "SELECT * FROM protocol.stalling"}) {
     const ServerDouble server;
     Application application(LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=1}")),
         observer(LocalConnectionString(server.port));
-    if (SQL_SUCCEEDED(SQLPrepare(application.statement, ToSql("SELECT * FROM protocol." + table), SQL_NTS)))
+    if (SQL_SUCCEEDED(SQLPrepare(application.statement, ToSql(sql), SQL_NTS)))
       SQLExecute(application.statement);
     application.Close();
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood"))) << application.GetError();
     // Nothing is fetched, so the server must stall once the queues and the socket are full.
-    EXPECT_LT(CountFloodBatches(observer), 100) << table;
+    EXPECT_LT(CountFloodBatches(observer), 100) << sql;
   }
 }
 
+// A statement on an application's connection, in addition to the application's own.
+struct SecondStatement {
+  explicit SecondStatement(Application& application) {
+    SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &handle);
+  }
+  ~SecondStatement() { SQLFreeHandle(SQL_HANDLE_STMT, handle); }
+  SQLHSTMT handle = nullptr;
+};
+
 // While the queues are full, the client library reads nothing from the server, not even responses to pings.
+// It must go on reading when SQLTables waits for a response.
 TEST(Server, AnApplicationMayPauseWithinALargeResult) {
   const ServerDouble server;
   const std::string settings = "AdvancedProperties={QueryTimeout=20;HeartBeatFreqSec=";
@@ -246,6 +258,9 @@ TEST(Server, AnApplicationMayPauseWithinALargeResult) {
   }
   std::this_thread::sleep_for(5s);
   for (Application* application : {&withPings, &withoutPings}) {
+    SecondStatement second(*application);
+    EXPECT_EQ(SQLTables(second.handle, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0), SQL_SUCCESS)
+        << GetDiagnostic(SQL_HANDLE_STMT, second.handle);
     int rows = 1;
     while (SQLFetch(application->statement) == SQL_SUCCESS) ++rows;
     EXPECT_EQ(rows, 200 * 20) << application->GetError();
@@ -263,15 +278,6 @@ TEST(Server, ClosingACursorCancelsItsQuery) {
   EXPECT_LT(CountFloodBatches(observer), 200);
   EXPECT_EQ(ReadCounter(observer, CancelRequests), 1);
 }
-
-// A statement on an application's connection, in addition to the application's own.
-struct SecondStatement {
-  explicit SecondStatement(Application& application) {
-    SQLAllocHandle(SQL_HANDLE_STMT, application.connection, &handle);
-  }
-  ~SecondStatement() { SQLFreeHandle(SQL_HANDLE_STMT, handle); }
-  SQLHSTMT handle = nullptr;
-};
 
 // A half-read result keeps the driver from reading anything. The other query is first dropped half-read, and
 // then canceled before its id arrives.
