@@ -41,16 +41,29 @@ void Abandon(Channel::Query& query) {
   query.endDeadline = now + kMaxEndTime;
 }
 
+DrillClientError GetOutcome(const QueryUpdate& end) {
+  switch (end.state) {
+    case QueryState::Completed:
+      return {QRY_COMPLETED, {}};
+    case QueryState::Canceled:
+      return {QRY_CANCELED, "The server canceled the query."};
+    default:
+      return {QRY_FAILURE, ToString(end.errors)};
+  }
+}
+
 bool IsEnd(const QueryUpdate& update) {
   return update.state >= QueryState::Completed && update.state <= QueryState::Failed;
 }
 
 }  // namespace
 
-Channel::Channel(std::unique_ptr<Transport> transport, std::string serverName, std::chrono::seconds heartbeat)
+Channel::Channel(std::unique_ptr<Transport> transport, std::string serverName, std::chrono::seconds heartbeat,
+                 std::size_t maxQueuedSize)
     : m_transport(std::move(transport)),
       m_serverName(std::move(serverName)),
       m_heartbeat(heartbeat),
+      m_maxQueuedSize(maxQueuedSize),
       m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   if (m_wake < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
   try {
@@ -161,20 +174,17 @@ std::shared_ptr<Channel::Query> Channel::startQuery(std::string_view body, const
 
 std::optional<Message> Channel::nextBatch(Query& query, const StopSignal& stop) {
   std::unique_lock lock(m_mutex);
-  stop.wait(lock, query.changed,
-            [&] { return !query.batches.empty() || query.state == Query::State::Ended || !m_isOpen; });
+  stop.wait(lock, query.changed, [&] { return !query.batches.empty() || query.outcome || !m_isOpen; });
   if (!query.batches.empty()) {
     Message batch = std::move(query.batches.front());
     query.batches.pop_front();
+    query.queuedSize -= GetSize(batch);
     if (m_isPaused) wakeReader();
     return batch;
   }
   // close() has abandoned the query, so batches may be missing even if the server has completed it.
-  if (!query.finalUpdate) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
-  if (query.finalUpdate->state == QueryState::Canceled)
-    throw DrillClientError{QRY_CANCELED, "The server canceled the query."};
-  if (query.finalUpdate->state == QueryState::Failed)
-    throw DrillClientError{QRY_FAILURE, ToString(query.finalUpdate->errors)};
+  if (!query.outcome) throw DrillClientError{QRY_COMM_ERROR, m_closeReason};
+  if (query.outcome->status != QRY_COMPLETED) throw *query.outcome;
   return std::nullopt;
 }
 
@@ -332,7 +342,7 @@ void Channel::handleQueryResponse(std::shared_ptr<Query> query, const Message& r
     QueryUpdate refusal;
     refusal.state = QueryState::Failed;
     ReadMessage(response.body, refusal.errors);
-    end(query, std::move(refusal));
+    end(query, refusal);
   } else {
     QueryId id;
     ReadMessage(response.body, id);
@@ -377,18 +387,26 @@ void Channel::handleQueryUpdate(Message message) {
 
 void Channel::deliver(std::shared_ptr<Query> query, Message message) {
   if (!IsData(message)) {
-    if (QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) end(query, std::move(update));
-  } else if (query->state == Query::State::Running) {
+    if (const QueryUpdate update = ReadQueryUpdate(message); IsEnd(update)) end(query, update);
+  } else if (query->state != Query::State::Running) {
+    query->cancelTime = {};  // There is more to come.
+  } else if (query->queuedSize < m_maxQueuedSize) {
+    query->queuedSize += GetSize(message);
     query->batches.push_back(std::move(message));
     query->changed.notify_all();
   } else {
-    query->cancelTime = {};  // There is more to come.
+    query->outcome = {QRY_OUT_OF_BOUNDS,
+                      "Too much of the result was unread while another statement used the connection. Read "
+                      "the result first, or use a second connection."};
+    Abandon(*query);
+    query->batches.clear();
+    query->changed.notify_all();
   }
 }
 
-void Channel::end(std::shared_ptr<Query> query, QueryUpdate update) {
+void Channel::end(std::shared_ptr<Query> query, const QueryUpdate& update) {
   std::erase(m_queries, query);
-  if (query->state == Query::State::Running) query->finalUpdate = std::move(update);
+  if (query->state == Query::State::Running) query->outcome = GetOutcome(update);
   query->state = Query::State::Ended;
   query->changed.notify_all();
 }

@@ -21,8 +21,10 @@ namespace Drill {
 /// ownership. Functions throw a DrillClientError on failure.
 class Channel {
  public:
-  /// Starts the reader thread, which sends a ping every `heartbeat`; zero disables pings.
-  Channel(std::unique_ptr<Transport> transport, std::string serverName, std::chrono::seconds heartbeat);
+  /// Starts the reader thread, which sends a ping every `heartbeat`; zero disables pings. A query fails if
+  /// `maxQueuedSize` bytes of its result are unread while the reader can't pause.
+  Channel(std::unique_ptr<Transport> transport, std::string serverName, std::chrono::seconds heartbeat,
+          std::size_t maxQueuedSize = 1 << 30);
   ~Channel();
   Channel(const Channel&) = delete;
   Channel& operator=(const Channel&) = delete;
@@ -57,11 +59,13 @@ class Channel {
     State state = State::Running;
     std::optional<QueryId> id;  ///< set when the response to RunQuery arrives
     std::deque<Message> batches;
-    std::optional<QueryUpdate> finalUpdate;  ///< set when a running query ends
-    // abandon() sets these members.
+    std::size_t queuedSize = 0;  ///< the size of `batches` in bytes
+    /// Set when a running query ends. The status is QRY_COMPLETED if it succeeded.
+    std::optional<DrillClientError> outcome;
+    // Abandoning the query sets the following members.
     Deadline cancelTime;  ///< when the reader thread sends the cancel request
-    Deadline endDeadline =
-        Deadline::max();  ///< when the channel stops waiting for the id and the final state
+    /// When the channel stops waiting for the id and the final state.
+    Deadline endDeadline = Deadline::max();
   };
   /// Sends a RunQuery request as soon as the server has ended the abandoned queries, and doesn't wait for the
   /// response. The caller must call abandon() when it no longer needs the query.
@@ -100,12 +104,13 @@ class Channel {
   bool isAnyQueryIdPending() const;
   void handleQueryResponse(std::shared_ptr<Query> query, const Message& response);
   void deliver(std::shared_ptr<Query> query, Message message);
-  void end(std::shared_ptr<Query> query, QueryUpdate update);
+  void end(std::shared_ptr<Query> query, const QueryUpdate& update);
   Deadline cancelAbandonedQueries();
 
   const std::unique_ptr<Transport> m_transport;
   const std::string m_serverName;
   const std::chrono::seconds m_heartbeat;
+  const std::size_t m_maxQueuedSize;
   const int m_wake;                 // an eventfd that wakes the reader thread
   std::size_t m_unsentReplies = 0;  // used only by the reader thread
 

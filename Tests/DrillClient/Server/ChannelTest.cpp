@@ -1,0 +1,78 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <protozero/pbf_writer.hpp>
+#include <thread>
+
+#include "DrillClient/Server/Channel.h"
+#include "DrillClient/Server/Protocol.h"
+
+namespace Drill {
+namespace {
+
+// A server that accepts one connection and sends what the test tells it to.
+class Peer {
+ public:
+  Peer() {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof(address);
+    EXPECT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(m_listener, 1), 0);
+    getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = std::to_string(ntohs(address.sin_port));
+  }
+  ~Peer() {
+    close(m_connection);
+    close(m_listener);
+  }
+  void accept() { m_connection = ::accept(m_listener, nullptr, nullptr); }
+  void send(const std::string& message) {
+    EXPECT_EQ(::send(m_connection, message.data(), message.size(), MSG_NOSIGNAL), ssize_t(message.size()));
+  }
+  void hangUp() { shutdown(m_connection, SHUT_RDWR); }
+
+  std::string port;
+
+ private:
+  const int m_listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  int m_connection = -1;
+};
+
+// While a request waits for its response, the reader can't pause, so the unread batches of a query pile up.
+TEST(Channel, AQueryFailsIfItsUnreadBatchesFillTheMemory) {
+  Peer peer;
+  const TimeLimit limit{std::chrono::steady_clock::now() + std::chrono::minutes(1), {}};
+  auto socket = std::make_unique<Socket>(Endpoint{"127.0.0.1", peer.port}, limit);
+  peer.accept();
+  constexpr std::size_t kMaxQueuedSize = 10'000'000, kBatchSize = 100'000;
+  Channel channel(std::make_unique<Transport>(std::move(socket)), "server", std::chrono::seconds(0),
+                  kMaxQueuedSize);
+  const StopSignal stop(std::chrono::seconds(0));
+  const auto query = channel.startQuery({}, stop);
+  const std::string id = Encode(QueryId{1, 2});
+  peer.send(EncodeMessage(MessageMode::Response, query->coordinationId, RpcType::QueryHandle, id));
+  std::jthread waiting(
+      [&] { EXPECT_THROW(channel.sendAndWait(RpcType::GetTables, {}, stop), DrillClientError); });
+
+  std::string batch;
+  protozero::pbf_writer writer(batch);
+  writer.add_message(Protocol::QueryData::kQueryId, id);
+  writer.add_string(Protocol::QueryData::kRecordBatchDef, std::string(kBatchSize, '\0'));
+  const std::string message = EncodeMessage(MessageMode::Request, 1, RpcType::QueryData, batch);
+  for (std::size_t sent = 0; sent < 10 * kMaxQueuedSize; sent += kBatchSize) peer.send(message);
+  try {
+    channel.nextBatch(*query, stop);
+    ADD_FAILURE() << "The batches were kept.";
+  } catch (const DrillClientError& error) {
+    EXPECT_THAT(error.msg, testing::HasSubstr("use a second connection"));
+  }
+  peer.hangUp();  // ends the wait for the response
+}
+
+}  // namespace
+}  // namespace Drill
