@@ -29,11 +29,11 @@ void Configure(T ClientConfiguration::*setting, T value) {
 template <class Response, class Serve, class Listener>
 status_t StartSingleResponseRequest(Session& session, Serve serve, Listener listener, void* context,
                                     QueryHandle* handle) {
-  const auto serveAndStore = [serve](Request& request, Backend& backend) {
+  const auto serveAndStore = [serve](RequestThread& request, Backend& backend) {
     request.response = std::make_shared<Response>(serve(backend, request.stop));
     return true;
   };
-  const auto report = [listener](Request& request, const DrillClientError* error) {
+  const auto report = [listener](RequestThread& request, const DrillClientError* error) {
     listener(request.context, static_cast<const Response*>(request.response.get()), error);
   };
   return session.start(context, handle, serveAndStore, report);
@@ -115,7 +115,7 @@ status_t DrillClient::submitQuery(QueryType, const std::string& sql, QueryResult
 
 status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResultsListener listener,
                                    void* context, QueryHandle* handle) {
-  const auto serve = [statement, listener](Request& request, Backend& backend) {
+  const auto serve = [statement, listener](RequestThread& request, Backend& backend) {
     Log(LogLevel::Debug, "Query: ", statement.sql);
     const std::unique_ptr<Rows> rows = backend.execute(statement, request.stop);
     request.stop.restart();  // The backend may first have waited for another query to end.
@@ -129,7 +129,7 @@ status_t DrillClient::executeQuery(const PreparedStatement& statement, QueryResu
     request.status = QRY_COMPLETED;
     return true;
   };
-  const auto report = [listener](Request& request, const DrillClientError* error) {
+  const auto report = [listener](RequestThread& request, const DrillClientError* error) {
     const bool isCanceled = request.status == QRY_CANCELED;
     listener(&request, nullptr, isCanceled ? nullptr : error);
   };

@@ -183,9 +183,9 @@ constexpr std::int64_t MonthsToDays(std::int64_t months) { return months * 146'0
 
 // ---- Requests ----
 
-class Request;
+class RequestThread;
 /// Identifies a request. The handle is valid until it is passed to freeQueryResources.
-using QueryHandle = Request*;
+using QueryHandle = RequestThread*;
 
 enum class QueryType : std::int32_t { SQL = 1 };
 

@@ -31,10 +31,10 @@ DrillClientError DescribeCurrentException() noexcept {
 // Fails a request on a session that was inherited through fork(). The request gets no thread and isn't added
 // to m_requests, so the holder of the handle owns it.
 status_t RefuseInherited(void* context, QueryHandle* handle, const Session::Report& report) {
-  auto request = std::make_unique<Request>(context, std::chrono::seconds(0));
+  auto request = std::make_unique<RequestThread>(context, std::chrono::seconds(0));
   request->error = {QRY_COMM_ERROR, kInheritedConnectionError};
   request->status = QRY_COMM_ERROR;
-  Request& refused = *request;
+  RequestThread& refused = *request;
   if (handle != nullptr) *handle = request.release();
   report(refused, &*refused.error);
   return QRY_COMM_ERROR;
@@ -42,7 +42,7 @@ status_t RefuseInherited(void* context, QueryHandle* handle, const Session::Repo
 
 }  // namespace
 
-Request::~Request() {
+RequestThread::~RequestThread() {
   stop.cancel();
   if (thread.joinable()) thread.join();
 }
@@ -76,13 +76,13 @@ std::shared_ptr<Backend> Session::getBackend() {
 status_t Session::start(void* context, QueryHandle* handle, Serve serve, Report report) {
   if (isInherited()) return RefuseInherited(context, handle, report);
   std::shared_ptr<Backend> backend;
-  std::unique_ptr<Request> owned;
+  std::unique_ptr<RequestThread> owned;
   {
     const std::lock_guard lock(m_mutex);
     backend = m_backend;
-    owned = std::make_unique<Request>(context, m_queryTimeout);
+    owned = std::make_unique<RequestThread>(context, m_queryTimeout);
   }
-  Request& request = *owned;
+  RequestThread& request = *owned;
   const auto finish = [&request, report = std::move(report)]() noexcept {
     if (request.error) {
       request.status = request.error->status;
@@ -122,7 +122,7 @@ void Session::free(QueryHandle handle) {
     return;
   }
   // `request` is declared before the lock, so that its thread is joined after the mutex is unlocked.
-  std::unique_ptr<Request> request;
+  std::unique_ptr<RequestThread> request;
   const std::lock_guard lock(m_mutex);
   if (const auto found = m_requests.find(handle); found != m_requests.end()) {
     request = std::move(found->second);

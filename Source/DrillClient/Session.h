@@ -16,12 +16,12 @@
 
 namespace Drill {
 
-/// The state of one request, which runs on a thread of its own. The session owns it. The error and the
-/// response that the listener receives stay valid as long as the request.
-class Request {
+/// A query or metadata request of the library's user, and the thread that runs it. The session owns it. The
+/// error and the response that the listener receives stay valid as long as this object.
+class RequestThread {
  public:
-  Request(void* givenContext, std::chrono::seconds timeout) : context(givenContext), stop(timeout) {}
-  ~Request();  ///< cancels the request and joins its thread
+  RequestThread(void* givenContext, std::chrono::seconds timeout) : context(givenContext), stop(timeout) {}
+  ~RequestThread();  ///< cancels the request and joins its thread
 
   void* const context;
   std::atomic<status_t> status = QRY_SUCCESS;
@@ -49,9 +49,9 @@ class Session {
   std::shared_ptr<Backend> getBackend();
 
   /// Does the work of a request. Returns false to skip the report, if the listener wants no further calls.
-  using Serve = std::function<bool(Request&, Backend&)>;
+  using Serve = std::function<bool(RequestThread&, Backend&)>;
   /// Makes the last call to the listener. The error is null on success.
-  using Report = std::function<void(Request&, const DrillClientError*)>;
+  using Report = std::function<void(RequestThread&, const DrillClientError*)>;
   /// Starts a thread that runs `serve` and then `report`. If the request can't be started, the calling thread
   /// runs `report` with the error.
   status_t start(void* context, QueryHandle* handle, Serve serve, Report report);
@@ -67,7 +67,7 @@ class Session {
   std::mutex m_mutex;  // guards the members below
   std::shared_ptr<Backend> m_backend;
   std::chrono::seconds m_queryTimeout{0};
-  std::map<QueryHandle, std::unique_ptr<Request>> m_requests;
+  std::map<QueryHandle, std::unique_ptr<RequestThread>> m_requests;
 };
 
 }  // namespace Drill

@@ -77,7 +77,8 @@ class Channel {
   void abandon(Query& query) noexcept;
 
  private:
-  /// A request other than a query. The channel's mutex guards all members except `changed`.
+  /// An RPC request other than RunQuery, which waits for its response. The channel's mutex guards all members
+  /// except `changed`.
   struct Request {
     std::int32_t coordinationId = 0;
     std::condition_variable_any changed;

@@ -35,7 +35,7 @@ struct RequestCloser {
 };
 // Owns a request to the server. Destroying it cancels the request, stops all listener calls and frees the
 // response, except for record batches. It must not be destroyed on a thread that calls a listener.
-using DrillRequest = std::unique_ptr<Drill::Request, RequestCloser>;
+using DrillRequest = std::unique_ptr<Drill::RequestThread, RequestCloser>;
 
 // Receives the result of a query, on a thread of the Drill client library.
 class IQueryListener {
