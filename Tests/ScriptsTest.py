@@ -58,9 +58,9 @@ class Scripts(unittest.TestCase):
             with socket.socket() as foreign:
                 os.seteuid(0)
                 for client in (foreign, own):
-                    client.settimeout(1)
                     client.connect(("127.0.0.1", port))
                 self.assertEqual(foreign.recv(1), b"")
+                own.settimeout(1)
                 self.assertRaises(TimeoutError, own.recv, 1)
 
 

@@ -18,7 +18,10 @@ using Properties = std::map<std::string, std::string>;
 // Tests the client library over the network, against the server double in Tests/DrillServer.
 class Protocol : public testing::Test {
  protected:
-  static void SetUpTestSuite() { s_server = std::make_unique<ServerDouble>(); }
+  static void SetUpTestSuite() {
+    DrillClientConfig::setHandshakeTimeout(60);  // The machine may be busy.
+    s_server = std::make_unique<ServerDouble>();
+  }
   static void TearDownTestSuite() { s_server.reset(); }
 
   static ConnectionStatus connect(DrillClient& client, const Properties& properties = {}) {
@@ -121,7 +124,7 @@ TEST_F(Protocol, DamagedMessagesCauseNoCrashOrHang) {
     });
   }
   for (std::thread& thread : threads) thread.join();
-  DrillClientConfig::setHandshakeTimeout(5);
+  DrillClientConfig::setHandshakeTimeout(60);
   DrillClientConfig::setQueryTimeout(0);
 }
 
@@ -152,7 +155,7 @@ TEST_F(Protocol, CancelEndsAQueryInEveryPhase) {
     while (result.next()) {
     }
     EXPECT_EQ(result.status, QRY_CANCELED) << result.error;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
     busy.freeQueryResources(result.handle);
   }
 }

@@ -38,8 +38,11 @@ inline std::string GetDiagnostic(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT
 // Returns a connection string for the server at "host:port". `settings` take precedence over the defaults.
 inline std::string MakeConnectionString(const std::string& address, const std::string& settings = "") {
   const std::size_t colon = address.rfind(':');
-  return settings + ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=" + address.substr(0, colon) +
-         ";Port=" + address.substr(colon + 1) + ";AuthenticationType=No Authentication";
+  std::string text =
+      settings + ";DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Host=" + address.substr(0, colon) +
+      ";Port=" + address.substr(colon + 1) + ";AuthenticationType=No Authentication;AdvancedProperties={}";
+  // The machine may be busy, so the default handshake timeout is long.
+  return text.insert(text.find('}', text.find("AdvancedProperties={")), ";HandshakeTimeout=60");
 }
 
 // Tries to connect. Returns the diagnostic of the failure, or "connected".

@@ -27,7 +27,7 @@ sub test_embedded {
 
 sub test_real_server {
   my ($host, $port) = split /:/, $ENV{DRILL_SERVER};
-  my $connection = connect_to("Host=$host;Port=$port;$ENV{DRILL_LOGIN}");
+  my $connection = connect_to("Host=$host;Port=$port;AdvancedProperties={HandshakeTimeout=60};$ENV{DRILL_LOGIN}");
   my $query = 'SELECT full_name, {fn LENGTH(full_name)} AS letters FROM cp.`employee.json` WHERE employee_id = 1';
 
   is_deeply($connection->selectrow_hashref($query), {full_name => 'Sheri Nowmer', letters => 12}, 'a row');

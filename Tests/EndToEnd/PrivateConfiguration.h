@@ -55,7 +55,7 @@ class PrivateConfiguration {
     m_folder.Write("odbc.ini",
                    "[Drill Sample]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=" +
                        address.substr(0, colon) + "\nPort=" + address.substr(colon + 1) + '\n' + login +
-                       "\nIgnoreTransactions=1\n");
+                       "\nIgnoreTransactions=1\nAdvancedProperties=HandshakeTimeout=60\n");
     setenv("ODBCINI", m_folder.GetPath("odbc.ini").c_str(), 1);
   }
 

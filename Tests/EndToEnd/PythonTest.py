@@ -71,6 +71,7 @@ class RealServer(unittest.TestCase):
     def setUp(self):
         host, port = os.environ["DRILL_SERVER"].split(":")
         self.cursor = pyodbc.connect(f"DSN=Drill Sample;Host={host};Port={port};CastIntervalToVarchar=1;"
+                                     "AdvancedProperties={HandshakeTimeout=60};"
                                      + os.environ["DRILL_LOGIN"], autocommit=True).cursor()
 
     def test_every_type(self):
@@ -99,7 +100,7 @@ class RealServer(unittest.TestCase):
 
     def test_other_users_are_kept_out(self):
         zookeeper = ZooKeeperServer.Client(int(os.environ["DRILL_ZOOKEEPER"].split(":")[1]))
-        for parent in ("", os.environ["DRILL_CLUSTER"]):
+        for parent in ("", "/zookeeper", "/zookeeper/quota", os.environ["DRILL_CLUSTER"]):
             with self.assertRaisesRegex(RuntimeError, "error -102"):  # no permission
                 zookeeper.create(parent + "/planted")
         # The control and data ports disconnect a client that sends a request before it has logged in.

@@ -354,7 +354,7 @@ TEST_F(SetupTest, StartsTheExplorerOnlyOnce) {
       configuration, "Name=Sales\nAuthenticationType=Plain\nUser=u\nPassword=secret\n!Explorer\n!Explorer");
   EXPECT_EQ(record, "FORWARD\nCANCEL");
   std::string text;
-  for (int i = 0; i < 500 && text.empty(); ++i) {
+  for (int i = 0; i < 3000 && text.empty(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     text = ReadFile(output + "2");
   }

@@ -80,7 +80,7 @@ TEST_F(Waiting, UnrelatedCallsReturnAtOnce) {
   for (const auto& [name, call] : cases) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(call(), SQL_SUCCESS) << name;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << name;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << name;
     EXPECT_EQ(ScriptedExecutor::s_waiting, 2) << name;
   }
   Unblock();

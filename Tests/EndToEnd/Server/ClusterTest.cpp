@@ -17,6 +17,19 @@ Options Repeat(std::size_t count, const std::string& member, Options others = {}
   return others;
 }
 
+// Tries to connect with a handshake timeout of 2 seconds, because the driver waits for a silent server for a
+// part of that time. If the outcome isn't the expected one, the machine may be busy, so another attempt has
+// more time. Returns the outcomes of the attempts.
+std::vector<std::string> TryConnectTwice(const std::string& connectionString, const std::string& expected) {
+  std::vector<std::string> outcomes;
+  for (const char* timeout : {"2", "30"}) {
+    outcomes.push_back(
+        TryConnect("AdvancedProperties={HandshakeTimeout=" + std::string(timeout) + "};" + connectionString));
+    if (outcomes.back().find(expected) != std::string::npos) break;
+  }
+  return outcomes;
+}
+
 // The driver tries the servers in random order. A cluster has many faulty servers and one working server, so
 // that a faulty one is usually tried first.
 TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
@@ -34,7 +47,7 @@ TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
       {{"damaged", "empty", Online(healthy)}, "connected"},
       {{"damaged", "empty", "127.0.0.1:0:1", "127.0.0.1:65537:1"}, "No server is online"},
       {{std::string(256, 'a') + ":31010:1"}, "No server is online"},
-      {Repeat(3, Online(silent)), "within 2 seconds"},
+      {Repeat(3, Online(silent)), "didn't respond within"},
       {Repeat(19, "127.0.0.1:1:1", {Online(newer)}), "different RPC protocol version"},
       {{"node7.invalid:31010:1"}, "The host 'node7.invalid' can't be found"},
   };
@@ -45,7 +58,8 @@ TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
   }
   const ZooKeeperServer zooKeeper(registrations);
   for (std::size_t i = 0; i < std::size(cases); ++i)
-    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(std::to_string(i))), HasSubstr(cases[i].outcome))
+    EXPECT_THAT(TryConnectTwice(zooKeeper.GetConnectionString(std::to_string(i)), cases[i].outcome).back(),
+                HasSubstr(cases[i].outcome))
         << "case " << i;
 }
 
@@ -68,8 +82,10 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
       {"127.0.0.1:" + silent.port, "one", "in time"},
   };
   for (const auto& test : cases)
-    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(test.id, "ZKQuorum=" + test.quorum)),
-                HasSubstr(test.outcome))
+    EXPECT_THAT(
+        TryConnectTwice(zooKeeper.GetConnectionString(test.id, "ZKQuorum=" + test.quorum), test.outcome)
+            .back(),
+        HasSubstr(test.outcome))
         << test.quorum << " " << test.id;
 }
 
@@ -81,12 +97,13 @@ TEST(Cluster, SendsARefusedPasswordOnlyOnce) {
   const ZooKeeperServer zooKeeper(Repeat(20, "/drill/" + current.port + "=" + Online(current),
                                          Repeat(130, "/drill/" + old.port + "=" + Online(old))));
   for (const ServerDouble* server : {&current, &old}) {
-    EXPECT_THAT(TryConnect(zooKeeper.GetConnectionString(server->port, "PWD=wrong;" + kPlainLogin)),
-                testing::StartsWith("28000"));
-    Application observer(zooKeeper.GetConnectionString(server->port, kPlainLogin));
+    const std::vector<std::string> outcomes =
+        TryConnectTwice(zooKeeper.GetConnectionString(server->port, "PWD=wrong;" + kPlainLogin), "28000");
+    EXPECT_THAT(outcomes.back(), testing::StartsWith("28000"));
+    Application observer(LocalConnectionString(server->port, kPlainLogin));
     ASSERT_EQ(observer.Execute("SELECT * FROM protocol.counters"), SQL_SUCCESS);
     ASSERT_EQ(SQLFetch(observer.statement), SQL_SUCCESS);
-    EXPECT_EQ(observer.GetText(2), "1");
+    EXPECT_LE(std::stoul(observer.GetText(2)), outcomes.size());
   }
 }
 

@@ -16,10 +16,9 @@ inline const Certificates& GetCertificates() {
   return certificates;
 }
 
-// Returns a connection string for a local server, with a short handshake timeout. `settings` take precedence
-// over the defaults.
+// Returns a connection string for a local server. `settings` take precedence over the defaults.
 inline std::string LocalConnectionString(const std::string& port, const std::string& settings = "") {
-  return MakeConnectionString("127.0.0.1:" + port, settings + ";AdvancedProperties={HandshakeTimeout=2}");
+  return MakeConnectionString("127.0.0.1:" + port, settings);
 }
 
 inline const std::string kPlainLogin = "AuthenticationType=Plain;UID=ada;PWD=secret";

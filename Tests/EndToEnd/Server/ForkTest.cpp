@@ -22,7 +22,7 @@ void RunInChild(const std::function<void()>& body) {
   std::fflush(stdout);
   const pid_t child = fork();
   if (child == 0) {
-    alarm(10);
+    alarm(60);
     body();
     std::fflush(stdout);
     _exit(testing::Test::HasFailure());

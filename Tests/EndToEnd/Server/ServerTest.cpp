@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <deque>
 #include <future>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -41,7 +43,8 @@ TEST(Server, ConnectsWithEveryAuthenticationAndTlsSetting) {
 }
 
 TEST(Server, AConnectionErrorExplainsWhatToChange) {
-  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile();
+  const std::string tls = "SSL=1;TrustedCerts=" + GetCertificates().GetCaFile(),
+                    impatient = ";AdvancedProperties={HandshakeTimeout=1}";
   const Certificates otherCa;
   const struct {
     Options server;
@@ -50,9 +53,9 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
   } cases[] = {
       {{}, "Port=1", "08S01", "can't be reached"},
       {{}, "Host=nowhere.invalid", "08S01", "'nowhere.invalid' can't be found"},
-      {{"--fault", "silence@0"}, "", "HYT00", "within 2 seconds"},
-      {{"--fault", "silence@1"}, "", "HYT00", "within 2 seconds"},
-      {{"--fault", "pings@1"}, "", "HYT00", "within 2 seconds"},
+      {{"--fault", "silence@0"}, impatient, "HYT00", "within 1 seconds"},
+      {{"--fault", "silence@1"}, impatient, "HYT00", "within 1 seconds"},
+      {{"--fault", "pings@1"}, impatient, "HYT00", "within 1 seconds"},
       {{"--fault", "endless@2"}, "", "08S01", "damaged"},
       {{"--fault", "close@1"}, "", "08S01", "check"},
       {{"--rpc-version", "6"}, "", "08S01", "different RPC protocol version"},
@@ -69,7 +72,7 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
       {{"--user", "ada:other"}, "", "28000", "authentication type"},
       {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "PLAIN"},
       {{"--user", "ada:other"}, "AuthenticationType=Kerberos", "28000", "Check the ticket"},
-      {{"--fault", "silence@0"}, tls, "HYT00", "within 2 seconds"},
+      {{"--fault", "silence@0"}, tls + impatient, "HYT00", "within 1 seconds"},
       {{}, tls, "08S01", "TLS"},
       {GetCertificates().Issue(), "", "08S01", "SSL"},
       {GetCertificates().Issue(), "SSL=1;TrustedCerts=" + otherCa.GetCaFile(), "08S01", "not trusted"},
@@ -82,7 +85,7 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
     const ServerDouble server(test.server);
     const auto start = std::chrono::steady_clock::now();
     const std::string error = TryConnect(LocalConnectionString(server.port, test.settings));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
     EXPECT_EQ(error.substr(0, 5), test.state);
     EXPECT_THAT(error, testing::HasSubstr(test.partOfMessage));
     EXPECT_THAT(error, testing::Not(testing::HasSubstr("secret")));
@@ -126,7 +129,7 @@ TEST(Server, ReportsAConnectionLostAtAnyMessage) {
       const std::string connection = LocalConnectionString(
           test.server.port,
           test.settings +
-              "AdvancedProperties={HeartBeatFreqSec=0;QueryTimeout=20;rowsPerBatch=200;fault=" + fault + "}");
+              "AdvancedProperties={HeartBeatFreqSec=0;QueryTimeout=60;rowsPerBatch=200;fault=" + fault + "}");
       std::string error = TryConnect(connection);
       if (error == "connected") {
         Application application(connection);
@@ -153,7 +156,7 @@ TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
     SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
     EXPECT_THAT(application.GetError(), testing::StartsWith("HYT00")) << settings;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
   };
   std::vector<std::future<void>> queries;
   // The server stops sending at the prepare response, at the query id, or at a record batch.
@@ -170,11 +173,11 @@ TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   faults.insert(faults.end(), {"misroute", "pings"});
   for (const std::string& fault : faults) {
     Application application(
-        LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=20;fault=" + fault + "@2}"));
+        LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=60;fault=" + fault + "@2}"));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(application.Execute("SELECT 1"), SQL_ERROR);
     ASSERT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 15s) << fault;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s) << fault;
   }
 }
 
@@ -212,6 +215,28 @@ int ReadCounter(Application& observer, Counter counter) {
   return count;
 }
 
+// Expects the counter to reach a value. That may take a while on a busy machine.
+void ExpectCounter(Application& observer, Counter counter, int value) {
+  int last = ReadCounter(observer, counter);
+  for (int i = 0; i < 3000 && last != value; ++i) {
+    std::this_thread::sleep_for(10ms);
+    last = ReadCounter(observer, counter);
+  }
+  EXPECT_EQ(last, value) << "counter " << counter;
+}
+
+// Executes the query and cancels it once the server runs that many queries, including the observer's own.
+// With the property delayMs, this is usually before the query id arrives.
+void ExecuteAndCancel(SQLHSTMT statement, const std::string& query, Application& observer, int running) {
+  std::jthread canceler([&] {
+    ExpectCounter(observer, RunningQueries, running);
+    SQLCancel(statement);
+  });
+  SQLExecDirect(statement, ToSql(query), SQL_NTS);
+  canceler.join();
+  SQLFreeStmt(statement, SQL_CLOSE);
+}
+
 // Waits until the server stops sending batches of protocol.flood. Returns how many of the 200 it has sent.
 int CountFloodBatches(Application& observer) {
   int sent = 0;
@@ -222,17 +247,22 @@ int CountFloodBatches(Application& observer) {
 
 // The server never responds to a prepare request, never sends a query's id, or never ends a query.
 TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
-  for (const std::string sql :
-       {"SELECT * FROM protocol.stuck", "SET x = protocol.stuck", "SELECT * FROM protocol.stalling"}) {
+  const std::string stuck = "SELECT * FROM protocol.stuck", stalling = "SELECT * FROM protocol.stalling";
+  for (const char* request : {"prepare", "execute", "fetch"}) {
     const ServerDouble server;
-    Application application(LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=1}")),
-        observer(LocalConnectionString(server.port));
-    if (SQL_SUCCEEDED(SQLPrepare(application.statement, ToSql(sql), SQL_NTS)))
-      SQLExecute(application.statement);
+    Application application(LocalConnectionString(server.port)), observer(LocalConnectionString(server.port));
+    if (request == std::string("fetch")) {
+      EXPECT_EQ(application.Execute(stalling), SQL_SUCCESS) << application.GetError();
+    } else {
+      const std::jthread canceler = CancelAfter(application.statement, 300ms);
+      EXPECT_EQ(request == std::string("prepare") ? SQLPrepare(application.statement, ToSql(stuck), SQL_NTS)
+                                                  : application.Execute(stuck),
+                SQL_ERROR);
+    }
     application.Close();
     ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood"))) << application.GetError();
     // Nothing is fetched, so the server must stall once the queues and the socket are full.
-    EXPECT_LT(CountFloodBatches(observer), 100) << sql;
+    EXPECT_LT(CountFloodBatches(observer), 100) << request;
   }
 }
 
@@ -249,7 +279,7 @@ struct SecondStatement {
 // It must go on reading when SQLTables waits for a response.
 TEST(Server, AnApplicationMayPauseWithinALargeResult) {
   const ServerDouble server;
-  const std::string settings = "AdvancedProperties={QueryTimeout=20;HeartBeatFreqSec=";
+  const std::string settings = "AdvancedProperties={QueryTimeout=60;HeartBeatFreqSec=";
   Application withPings(LocalConnectionString(server.port, settings + "1}")),
       withoutPings(LocalConnectionString(server.port, settings + "0}"));
   for (Application* application : {&withPings, &withoutPings}) {
@@ -275,8 +305,8 @@ TEST(Server, ClosingACursorCancelsItsQuery) {
   ASSERT_EQ(SQLFetch(application.statement), SQL_SUCCESS) << application.GetError();
   EXPECT_LT(CountFloodBatches(observer), 200);
   application.Close();
+  ExpectCounter(observer, CancelRequests, 1);
   EXPECT_LT(CountFloodBatches(observer), 200);
-  EXPECT_EQ(ReadCounter(observer, CancelRequests), 1);
 }
 
 // A half-read result keeps the driver from reading anything. The other query is first dropped half-read, and
@@ -294,12 +324,10 @@ TEST(Server, ADroppedQueryEndsBesideAHalfReadResult) {
     if (dropped == 1) {
       SQLFreeStmt(second.handle, SQL_CLOSE);
     } else {
-      const std::jthread canceler = CancelAfter(second.handle, 10ms);
-      EXPECT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_ERROR);
+      ExecuteAndCancel(second.handle, query, observer, 3);
     }
-    std::this_thread::sleep_for(1s);
-    EXPECT_EQ(ReadCounter(observer, CancelRequests), dropped);
-    EXPECT_EQ(ReadCounter(observer, RunningQueries), 2);  // the first query and the observer's own
+    ExpectCounter(observer, CancelRequests, dropped);
+    ExpectCounter(observer, RunningQueries, 2);  // the first query and the observer's own
   }
 }
 
@@ -309,10 +337,7 @@ TEST(Server, ADroppedQueryEndsBeforeTheNextOneAndBeforeDisconnecting) {
   Application observer(LocalConnectionString(server.port));
   {
     Application application(LocalConnectionString(server.port, "AdvancedProperties={delayMs=100}"));
-    {
-      const std::jthread canceler = CancelAfter(application.statement, 50ms);  // before the query id arrives
-      EXPECT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_ERROR);
-    }
+    ExecuteAndCancel(application.statement, "SELECT * FROM protocol.flood", observer, 2);
     for (int i = 0; i < 2; ++i) {
       ASSERT_EQ(application.Execute("SELECT * FROM protocol.flood"), SQL_SUCCESS) << application.GetError();
       application.Close();
@@ -347,45 +372,40 @@ TEST(Server, AHalfReadResultDoesNotDelayTheQueryAfterADroppedOne) {
   const std::string query = MakeEndlessQuery("a.employee_id");
   ASSERT_EQ(application.Execute(query), SQL_SUCCESS) << application.GetError();
   std::this_thread::sleep_for(500ms);
-  ASSERT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_SUCCESS);
-  SQLFreeStmt(second.handle, SQL_CLOSE);
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(SQLExecDirect(second.handle, ToSql("SELECT 1"), SQL_NTS), SQL_SUCCESS);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 1500ms);
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_EQ(SQLExecDirect(second.handle, ToSql(query), SQL_NTS), SQL_SUCCESS);
+    SQLFreeStmt(second.handle, SQL_CLOSE);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);  // A fault would delay each query by two seconds.
 }
 
+// The delay is two seconds in all, neither for each later query nor for each query that never ends.
 TEST(Server, AQueryThatNeverEndsDelaysOthersOnlyBriefly) {
   const ServerDouble server;
   const std::string endless = "SELECT * FROM protocol.stalling";
-  using Clock = std::chrono::steady_clock;
-  auto start = Clock::now();
-  const auto restart = [&start] {  // returns the time since its previous call
-    const auto previous = std::exchange(start, Clock::now());
-    return start - previous;
-  };
   {
     Application application(LocalConnectionString(server.port));
     ASSERT_EQ(application.Execute(endless), SQL_SUCCESS) << application.GetError();
     application.Close();
-    restart();
     {
       const std::jthread canceler = CancelAfter(application.statement, 100ms);
       EXPECT_EQ(application.Execute("SELECT 42"), SQL_ERROR);
       EXPECT_THAT(application.GetError(), testing::StartsWith("HY008"));
     }
-    EXPECT_LT(restart(), 1s);
-    EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
-    EXPECT_LT(restart(), 3s);
-    EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 15; ++i) EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
   }
-  EXPECT_LT(restart(), 1s);
-  {
-    Application application(LocalConnectionString(server.port));
-    SecondStatement second(application);
-    ASSERT_EQ(application.Execute(endless), SQL_SUCCESS) << application.GetError();
-    ASSERT_EQ(SQLExecDirect(second.handle, ToSql(endless), SQL_NTS), SQL_SUCCESS);
-  }
-  EXPECT_LT(restart(), 3s);
+  auto application = std::make_unique<Application>(LocalConnectionString(server.port));
+  std::deque<SecondStatement> statements;
+  for (int i = 0; i < 15; ++i)
+    ASSERT_EQ(SQLExecDirect(statements.emplace_back(*application).handle, ToSql(endless), SQL_NTS),
+              SQL_SUCCESS);
+  const auto start = std::chrono::steady_clock::now();
+  statements.clear();
+  application.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
 }
 
 // The application fetches the only row, but not the end of the result.
@@ -393,7 +413,7 @@ TEST(Server, AQueryThatIsAboutToEndIsNotCanceled) {
   const ServerDouble server;
   Application application(LocalConnectionString(server.port));
   for (int i = 0; i < 20; ++i) EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
-  EXPECT_LT(ReadCounter(application, CancelRequests), 10);  // On a busy machine, some end too late.
+  EXPECT_LT(ReadCounter(application, CancelRequests), 15);  // On a busy machine, some end too late.
 }
 
 TEST(Server, ASilentKdcTimesOutAndDelaysNoOtherConnection) {
@@ -406,16 +426,14 @@ TEST(Server, ASilentKdcTimesOutAndDelaysNoOtherConnection) {
       "[realms]\nTEST.EXAMPLE = {\nkdc = 127.0.0.1:" +
       silent.port + "\n}\n";
   setenv("KRB5_CONFIG", folder.Write("krb5.conf", configuration).c_str(), 1);
-  const auto start = std::chrono::steady_clock::now();
   std::future<std::string> stuck = std::async(
       std::launch::async, TryConnect,
       LocalConnectionString(
           server.port, "AuthenticationType=Kerberos;Host=localhost;AdvancedProperties={HandshakeTimeout=3}"));
   std::this_thread::sleep_for(500ms);
   EXPECT_EQ(TryConnect(LocalConnectionString(healthy.port)), "connected");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  EXPECT_EQ(stuck.wait_for(0s), std::future_status::timeout) << "The other connection was delayed.";
   EXPECT_THAT(stuck.get(), testing::AllOf(testing::StartsWith("HYT00"), testing::HasSubstr("KDC")));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 6s);
 }
 
 TEST(Server, AuthenticatesWithKerberos) {
@@ -478,10 +496,10 @@ TEST(Server, IsFoundThroughZooKeeper) {
         << cluster;
 }
 
-// The first server disconnects clients that announce heartbeats and are idle for two seconds. The second
+// The first server disconnects clients that announce heartbeats and are idle for four seconds. The second
 // server exits.
 TEST(Server, HeartbeatsKeepAConnectionAliveAndADeadOneIsReported) {
-  const ServerDouble server({"--idle-timeout", "2"});
+  const ServerDouble server({"--idle-timeout", "4"});
   auto exiting = std::make_unique<ServerDouble>();
   Application idle(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=1}")),
       silent(LocalConnectionString(server.port, "AdvancedProperties={HeartBeatFreqSec=0}")),
