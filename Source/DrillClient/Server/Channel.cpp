@@ -265,15 +265,16 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
 }
 
 // The only way to slow the server down is to stop reading, which delays all of its messages. So reading
-// pauses only if a running query has many unread batches. The first row that applies counts, and the rows
-// about an abandoned query apply for at most kMaxEndTime:
+// pauses only when every running query has this many unread batches; the first row that applies counts:
 //
-//   Situation                                                       Reading pauses at
-//   A caller waits for a response, or may soon wait for a batch     -
-//   An abandoned query has no id, so it can't be canceled yet       -
-//   The next query or closing waits for an abandoned query's end    -
+//   Situation                                                       Unread batches
+//   A request has no response yet                                   no limit
+//   An abandoned query has no id yet, so it can't be canceled       no limit
+//   The next query or closing waits for an abandoned query's end    no limit
 //   An abandoned query hasn't ended                                 kMaxQueuedBatchesUntilEnd
 //   None of these                                                   kMaxQueuedBatches
+//
+// An abandoned query counts for at most kMaxEndTime. deliver() limits the memory that the batches take.
 bool Channel::shouldPauseReading() const {
   const bool hasEndingQuery = findEndingQuery() != nullptr;
   const bool isEndAwaited = m_waitingStarts > 0 || !m_isOpen;  // by the next query, or by closing
