@@ -75,6 +75,8 @@ void TrustCertificates(SSL_CTX* context, const std::string& file) {
       "TrustedCerts needs a file with certificates in PEM format, and \"" + file + "\" contains none."};
 }
 
+constexpr int kMaxUnsentAlerts = 64 << 10;  // in bytes
+
 // Runs TLS over memory buffers. OpenSSL never touches the socket, so Socket and Transport stay in control of
 // blocking, locking and SIGPIPE.
 class TlsLayer : public EncryptionLayer {
@@ -133,6 +135,8 @@ class TlsLayer : public EncryptionLayer {
     if (SSL_get_error(m_tls.get(), 0) == SSL_ERROR_SSL) throw ConnectionLost("a TLS error occurred");
     const bool isClosed = (SSL_get_shutdown(m_tls.get()) & SSL_RECEIVED_SHUTDOWN) != 0;
     if (isClosed && plain.empty()) throw ConnectionLost("the server closed the connection");
+    // OpenSSL refuses each request for a renegotiation with an alert, which waits for the next encode().
+    if (BIO_pending(m_toSend) > kMaxUnsentAlerts) throw ConnectionLost("the server keeps renegotiating TLS");
     return plain;
   }
 

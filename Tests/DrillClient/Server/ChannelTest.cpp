@@ -1,14 +1,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <openssl/ssl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <protozero/pbf_writer.hpp>
 #include <thread>
 
+#include "Certificates.h"
 #include "DrillClient/Server/Channel.h"
 #include "DrillClient/Server/Protocol.h"
+#include "DrillClient/Server/Tls.h"
+#include "DrillClient/Thread.h"
 
 namespace Drill {
 namespace {
@@ -34,6 +38,7 @@ class Peer {
   void send(const std::string& message) {
     EXPECT_EQ(::send(m_connection, message.data(), message.size(), MSG_NOSIGNAL), ssize_t(message.size()));
   }
+  int getConnection() const { return m_connection; }
   void hangUp() { shutdown(m_connection, SHUT_RDWR); }
 
   std::string port;
@@ -72,6 +77,41 @@ TEST(Channel, AQueryFailsIfItsUnreadBatchesFillTheMemory) {
     EXPECT_THAT(error.msg, testing::HasSubstr("use a second connection"));
   }
   peer.hangUp();  // ends the wait for the response
+}
+
+// The client refuses each request for a renegotiation with an alert, which it must not store endlessly.
+TEST(Transport, EndlessTlsRenegotiationsEndTheConnection) {
+  const Kovra::Certificates authority;
+  const std::vector<std::string> certificate = authority.Issue();
+  Peer peer;
+  const TimeLimit limit{std::chrono::steady_clock::now() + std::chrono::minutes(1), {}};
+  auto socket = std::make_unique<Socket>(Endpoint{"127.0.0.1", peer.port}, limit);
+  peer.accept();
+  std::thread server = StartThread([&] {  // with SIGPIPE blocked
+    SSL_CTX* const context = SSL_CTX_new(TLS_server_method());
+    SSL_CTX_use_certificate_file(context, certificate[1].c_str(), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, certificate[2].c_str(), SSL_FILETYPE_PEM);
+    SSL* const tls = SSL_new(context);
+    SSL_set_fd(tls, peer.getConnection());
+    EXPECT_EQ(SSL_accept(tls), 1);
+    for (int i = 0; i < 10'000 && SSL_renegotiate(tls) == 1 && SSL_do_handshake(tls) == 1; ++i) continue;
+    peer.hangUp();
+    SSL_free(tls);
+    SSL_CTX_free(context);
+  });
+  const TlsOptions options{"tlsv12", "", false, false};
+  auto layer = StartTls(*socket, "localhost", MakeTlsContext(options), options, limit);
+  Transport transport(std::move(socket));
+  transport.addLayer(std::move(layer));
+  try {
+    for (;;) {
+      if (!transport.receive()) transport.getSocket().wait(POLLIN, limit);
+    }
+  } catch (const ConnectionLost& lost) {
+    EXPECT_THAT(lost.what(), testing::HasSubstr("renegotiating"));
+  }
+  transport.getSocket().shutDown();
+  server.join();
 }
 
 }  // namespace
