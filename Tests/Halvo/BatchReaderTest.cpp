@@ -91,7 +91,7 @@ TEST(BatchReader, WarnsWhenFieldsDifferFromTheColumns) {
     const char* warning;
   } cases[] = {
       {MakeBatch({number, text}), "7|x\n", ""},
-      {MakeBatch({number}), "7|NULL\n", "late-disappearing"},
+      {MakeBatch({number}), "7|NULL\n", ""},
       {MakeBatch({number, text, text}), "7|x\n", "Late-appearing"},
       {MakeBatch({text, {"A", MinorType::INT, {Bytes(7)}}}), "7|x\n", ""},
       {MakeBatch({{"A", MinorType::INT, {Bytes(8)}}, number, text}), "7|x\n", "Late-appearing"},
@@ -112,6 +112,12 @@ TEST(BatchReader, WarnsWhenFieldsDifferFromTheColumns) {
       EXPECT_THAT(output, AllOf(StartsWith(rows), HasSubstr(warning)));
     }
   }
+
+  Session withoutJson("AdvancedProperties=UseComplexTypeToJson=0");
+  Rows result(withoutJson, DescribeColumns(good, withoutJson.GetStatement().GetSettings()));
+  EXPECT_EQ(result.Read(good), "7|x\n");
+  EXPECT_THAT(withoutJson.Describe([&] { return result.Read(cases[1].batch); }),
+              HasSubstr("late-disappearing"));
 }
 
 // A batch of a few kilobytes can claim thousands of columns with 65,536 rows each.

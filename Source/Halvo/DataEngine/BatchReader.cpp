@@ -70,7 +70,9 @@ void BatchReader::SetBatch(const Drill::RecordBatch& batch) {
                 "Late-appearing columns were not returned in this result set. Please create a view and/or "
                 "resubmit your query.");
   }
-  if (m_hasLostFields) {
+  // Files often lack a column of others, which is then NULL. An application that reads JSON gets no warning
+  // about it, because PHP's PDO, for example, reports every warning as an exception.
+  if (m_hasLostFields && !m_statement.GetSettings().useComplexTypeToJson) {
     PostWarning(m_statement, HVErrors::kSchemaChanged,
                 "Column count mismatch due to late-disappearing columns. Please create a view and/or "
                 "resubmit your query.");
