@@ -473,7 +473,7 @@ TEST(Server, AnUnreadableTicketCacheFailsTheLogin) {
   const auto connect = [&] {
     setenv("KRB5CCNAME", PROJECT_FOLDER "/README.md", 1);
     std::fputs(TryConnect(LocalConnectionString(server.port, "AuthenticationType=Kerberos")).c_str(), stderr);
-    _exit(0);
+    std::exit(0);
   };
   EXPECT_EXIT(connect(), testing::ExitedWithCode(0), "28000 .*Unsupported credentials cache format");
 }
