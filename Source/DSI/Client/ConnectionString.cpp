@@ -67,9 +67,12 @@ bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& 
       reader.SkipBlanks();
     }
 
-    kovra_wstring key(reader.ReadUntil(u'='));
-    if (key.IsEmpty() || !reader.Skip(u'=')) ThrowInvalid();
+    // A part without "=", such as the end of a password with an unquoted semicolon, is skipped. It must not
+    // hide the next setting, which could be SSL=1.
+    const std::u16string_view part = reader.ReadUntil(u'=');
+    kovra_wstring key(part.substr(part.rfind(u';') + 1));
     key.Trim().ToUpper();
+    if (key.IsEmpty() || !reader.Skip(u'=')) ThrowInvalid();
     if (!isDecided && (key == u"DRIVER" || key == u"DSN")) {
       isDecided = true;
       isDriverConnection = key == u"DRIVER";
