@@ -55,36 +55,34 @@ TEST_F(Connect, WithEveryConnectFunction) {
                                    nullptr, SQL_DRIVER_NOPROMPT));
 }
 
-// Otherwise, the connection would lack the protection that odbc.ini asks for.
-TEST_F(Connect, RefusesADataSourceThatUnixOdbcReadsOnlyInPart) {
-  const std::string key = "AdvancedProperties=IncludedSchemas=";
-  const std::string longest = key + std::string(999 - key.size(), 'a');
+// unixODBC remembers a data source for 20 seconds and splits long lines, so the driver reads odbc.ini itself.
+TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
+  const std::string longLine = "AdvancedProperties=IncludedSchemas=" + std::string(2000, 'a');
   const struct {
-    std::string name, entries, error;
+    std::string entries, error;
   } cases[] = {
-      {"Longest", longest + "\r", ""},
-      {"TooLong", longest + ";EnforceSaslEncrypt=1",
-       "(40079) The data source's entry AdvancedProperties is longer"},
-      {"Foreign", "SomeTool=" + std::string(2000, 'a'), ""},
-      {"Repeated", "SSL=0\nssl = 1", "(40080) unixODBC ignores an entry ssl"},
-      {"RepeatedProperties", "AdvancedProperties=QueryTimeout=5\nAdvancedProperties=EnforceSaslEncrypt=1",
+      {"AdvancedProperties=EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
+      {"Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
+      {longLine + "\r", ""},
+      {longLine + ";EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
+      {"AdvancedProperties=IncludedSchemas=a\naa;EnforceSaslEncrypt=1",  // as odbcinst would write the last
+                                                                         // case
+       "(40077) The setting EnforceSaslEncrypt has no effect outside AdvancedProperties"},
+      // An entry that doesn't count must not ask for protection.
+      {"SSL=0\nssl = 1", "(40080) unixODBC ignores an entry ssl"},
+      {"AdvancedProperties=QueryTimeout=5\nAdvancedProperties=EnforceSaslEncrypt=1",
        "(40080) unixODBC ignores an entry AdvancedProperties"},
-      {"TwoSections", "[TwoSections]\nSSL=1", "(40080) unixODBC ignores an entry SSL"},
-      {"Indented", "  SSL=1", "(40080) unixODBC ignores an entry SSL"},
-      {"Harmless", "Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
+      {"[Changed]\nSSL=1", "(40080) unixODBC ignores an entry SSL"},
+      {"  SSL=1", "(40080) unixODBC ignores an entry SSL"},
   };
   // This is the system's file. PrivateConfiguration sets the user's file to another one.
   const std::string path = std::string(std::getenv("ODBCSYSINI")) + "/odbc.ini";
-  std::ofstream file(path);
-  for (const auto& [name, entries, error] : cases) {
-    file << '[' << name << "]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=embedded\nPort=1\n"
-         << "AuthenticationType=No Authentication\n"
-         << entries << '\n';
-  }
-  file.close();
-  for (const auto& [name, entries, error] : cases) {
-    SCOPED_TRACE(name);
-    const SQLRETURN result = SQLConnect(connection, ToSql(name), SQL_NTS, nullptr, 0, nullptr, 0);
+  for (const auto& [entries, error] : cases) {
+    SCOPED_TRACE(entries);
+    std::ofstream(path) << "[Changed]\nDriver=Kovra Halvo ODBC Driver\nConnectionType=Direct\nHost=embedded\n"
+                        << "Port=1\nAuthenticationType=No Authentication\n"
+                        << entries << '\n';
+    const SQLRETURN result = SQLConnect(connection, ToSql("Changed"), SQL_NTS, nullptr, 0, nullptr, 0);
     if (error.empty()) {
       ExpectConnected(result);
     } else {

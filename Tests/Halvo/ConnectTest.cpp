@@ -226,8 +226,6 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
       {"AdvancedProperties=KrbServiceHost=h", inside + "KrbServiceHost"},
       {"AdvancedProperties=DelegationUID=bob", inside + "DelegationUID"},
       {"EnforceSaslEncrypt=1", outside + "EnforceSaslEncrypt"},
-      {"dfs.a,dfs.b;enforcesaslencrypt=1",
-       "HY000 [Kovra][Drill] (40079) The data source's entry AdvancedProperties"},
       {"AdvancedProperties={EnforceSaslEncrypt=1", misspelled},
       {"AdvancedProperties=QueryTimeout=5,EnforceSaslEncrypt=1", misspelled},
       {"AdvancedProperties=enforcesaslencrypt", misspelled},
@@ -242,17 +240,26 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
   }
 }
 
-TEST(Connect, RefusesProtectionInTheDriverWideSettings) {
-  const ErrorCase cases[] = {
-      {"SSL=1", "HY000 [Kovra][Drill] (40078) The setting SSL has no effect in kovra.ini"},
-      {"enforcesaslencrypt=yes", "HY000 [Kovra][Drill] (40078) The setting EnforceSaslEncrypt"},
-      {"SSL=0", ""}};
-  for (const ErrorCase& row : cases) {
-    Product product("", row.settings + "\n");
+TEST(Connect, RefusesProtectionThatOnlyTheDriverWideSettingsAskFor) {
+  const std::string ssl = "HY000 [Kovra][Drill] (40078) The setting SSL has no effect in kovra.ini",
+                    sasl = "HY000 [Kovra][Drill] (40078) The setting EnforceSaslEncrypt";
+  const struct {
+    std::string driverWide, connection, error;
+  } cases[] = {
+      {"SSL=1", "", ssl},
+      {"SSL=1", "SSL=0", ssl},
+      {"SSL=1", "SSL=1", ""},
+      {"SSL=0", "", ""},
+      {"enforcesaslencrypt=yes", "SSL=1", sasl},
+      {"enforcesaslencrypt=yes", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", ""},
+  };
+  for (const auto& [driverWide, settings, expected] : cases) {
+    SCOPED_TRACE(driverWide + " and " + settings);
+    Product product("", driverWide + "\n");
     const auto environment = product.CreateEnvironment();
-    const std::string error = TestConnection(*environment).TryToConnect(kSample);
-    EXPECT_THAT(error, StartsWith(row.expected)) << row.settings;
-    EXPECT_EQ(error.empty(), row.expected.empty()) << row.settings;
+    const std::string error = TestConnection(*environment).TryToConnect(kSample + settings);
+    EXPECT_THAT(error, StartsWith(expected));
+    EXPECT_EQ(error.empty(), expected.empty());
   }
 }
 
@@ -283,26 +290,6 @@ TEST(Connect, KeepsTheDataSourcesProtectionUnlessTheApplicationReplacesIt) {
     EXPECT_EQ(connection.TryToConnect(merged), "");
     EXPECT_EQ(actual, DescribeRequest(connection.GetSettings())) << application;
   }
-}
-
-// unixODBC reads nothing from an odbc.ini that the user may not write.
-TEST(Connect, RefusesToIgnoreAllOfADataSource) {
-  const TemporaryFolder folder;
-  setenv("ODBCINI", folder.Write("odbc.ini", "[Bank]\nDriver=x\nHost=h\nSSL=1\n").c_str(), 1);
-  Product product;
-  const auto environment = product.CreateEnvironment();
-  TestConnection connection(*environment);
-  DSI::DSIConnSettingRequestMap settings = ParseSettings("DSN=Bank|SSL=0"), entries;
-  EXPECT_NO_THROW(connection.AddDataSourceEntries(settings, entries));
-  settings = ParseSettings("DSN=Bank|SSL=");
-  try {
-    connection.AddDataSourceEntries(settings, entries);
-    ADD_FAILURE() << "The connection wouldn't be encrypted.";
-  } catch (Support::ErrorException& error) {
-    EXPECT_THAT(error.GetMessageText(&connection.GetMessageSource(), "en-US").GetAsUtf8(),
-                HasSubstr("(40081) unixODBC ignores all settings of this data source, such as SSL"));
-  }
-  unsetenv("ODBCINI");
 }
 
 TEST(Connect, RequiresTheEncryptionThatTheDataSourceDemands) {

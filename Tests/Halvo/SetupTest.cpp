@@ -148,9 +148,6 @@ TEST_F(SetupTest, RejectsInvalidFields) {
     EXPECT_THAT(record, HasSubstr(row.record));
     EXPECT_THAT(record, testing::EndsWith("CANCEL"));
   }
-  DSNConfiguration configuration = MakeNew();
-  EXPECT_THAT(RunScript(configuration, "Name=Sales\nDescription=" + std::string(1000, 'x') + "\n!Ok"),
-              HasSubstr("The field \"Description\" is too long for odbc.ini; shorten it by 13 bytes."));
   EXPECT_EQ(ReadIni(), "");
 }
 
@@ -203,19 +200,6 @@ TEST_F(SetupTest, ChangesOnlyTheEditedEntriesOfOdbcIni) {
   EXPECT_EQ(ReadSection().at(u"Port").GetStringValue(), "31010");
   configuration.Remove();
   EXPECT_EQ(ReadIni(), others.substr(1));
-}
-
-// unixODBC would read only the beginning of the line, and saving that would lose the rest.
-TEST_F(SetupTest, ShowsAllOfALineThatIsTooLong) {
-  Product product;
-  const std::string entry =
-      "AdvancedProperties=IncludedSchemas=" + std::string(950, 'a') + ";EnforceSaslEncrypt=1";
-  DSNConfiguration configuration = MakeExisting(entry + "\nHost=h\n");
-  EXPECT_THAT(RunScript(configuration, "?AdvancedProperties\n!Ok"),
-              testing::AllOf(HasSubstr("a; EnforceSaslEncrypt=1 \n"), HasSubstr("is too long for odbc.ini")));
-  EXPECT_EQ(RunScript(configuration, "AdvancedProperties=EnforceSaslEncrypt=1\n!Ok"), "OK");
-  configuration.Save();
-  EXPECT_THAT(ReadIni(), HasSubstr("\nAdvancedProperties=EnforceSaslEncrypt=1\nHost=h\n"));
 }
 
 TEST_F(SetupTest, ReadsAdvancedPropertiesInBraces) {

@@ -20,25 +20,12 @@ namespace {
 
 // Uses the narrow function, which returns the file's UTF-8 bytes. The wide function corrupts non-ASCII
 // characters.
-std::string Read(const std::string& section, const char* key, const char* file) {
+std::string ReadFromOdbcInstIni(const std::string& section, const char* key) {
   std::string text(32768, '\0');
-  const int length =
-      SQLGetPrivateProfileString(section.c_str(), key, "", text.data(), static_cast<int>(text.size()), file);
+  const int length = SQLGetPrivateProfileString(section.c_str(), key, "", text.data(),
+                                                static_cast<int>(text.size()), kOdbcInstIni);
   text.resize(std::clamp(length, 0, static_cast<int>(text.size())));
   return text;
-}
-
-// Returns the lines of a data source. If the user's file has it, the system's file is ignored.
-std::vector<std::string> ReadLines(const std::string& dataSource) {
-  UWORD mode = ODBC_BOTH_DSN;
-  SQLGetConfigMode(&mode);
-  std::vector<std::string> lines;
-  for (const UWORD file : {ODBC_USER_DSN, ODBC_SYSTEM_DSN}) {
-    if (!lines.empty() || (mode != ODBC_BOTH_DSN && mode != file)) continue;
-    lines =
-        Support::ReadSectionLines(GetPath(file == ODBC_SYSTEM_DSN), dataSource, Support::IniSyntax::OdbcIni);
-  }
-  return lines;
 }
 
 }  // namespace
@@ -49,37 +36,56 @@ std::string GetPath(bool isSystemFile) {
   return path;
 }
 
-void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries, const char* file) {
-  const std::string name = section.GetAsUtf8();
-  const std::string keys = Read(name, nullptr, file);  // a list of null-terminated keys
-  for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
-    entries.insert_or_assign(Support::Utf8ToWString(key), Support::Utf8ToWString(Read(name, key, file)));
-}
-
-std::vector<WrittenEntry> ReadWrittenEntries(const Support::kovra_wstring& dataSource,
-                                             const DSIConnSettingRequestMap& entries) {
+std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name) {
   using Support::StringUtils::Trim;
-  std::vector<WrittenEntry> result;
+  const auto readLines = [&](bool isSystemFile) {
+    return Support::ReadSectionLines(GetPath(isSystemFile), name.GetAsUtf8(), Support::IniSyntax::OdbcIni);
+  };
+  UWORD mode = ODBC_BOTH_DSN;
+  SQLGetConfigMode(&mode);
+  std::vector<std::string> lines;
+  if (mode != ODBC_SYSTEM_DSN) lines = readLines(false);
+  bool skipsIndented = false;
+  if (lines.empty() && mode != ODBC_USER_DSN) {
+    lines = readLines(true);
+    // unixODBC skips indented entries if it appends the system's file to the user's.
+    char userFile[2 * PATH_MAX];
+    skipsIndented = mode == ODBC_BOTH_DSN && _odbcinst_UserINI(userFile, true);
+  }
+
+  std::vector<Entry> entries;
   int sectionCount = 0;
-  for (const std::string& line : ReadLines(dataSource.GetAsUtf8())) {
+  for (const std::string& line : lines) {
     const std::string_view text = Trim(line);
     if (text.starts_with('[')) {
       ++sectionCount;
       continue;
     }
     const std::size_t equals = std::min(text.find('='), text.size());
-    const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(0, equals)));
-    const std::size_t length = text.data() + text.size() - line.data();
-    // The library reads only the first section of this name, and the first entry of each name. It skips
-    // indented entries in the system's file, unless the user's file can't be opened. It reads nothing from a
-    // file that the user may not write.
-    const bool isRepeated =
-        std::ranges::any_of(result, [&](const WrittenEntry& entry) { return entry.key.IsEqual(key, false); });
-    const bool isSkipped = entries.empty() || (text.data() > line.data() && !entries.contains(key));
-    result.push_back({key, Support::Utf8ToWString(Trim(text.substr(std::min(equals + 1, text.size())))),
-                      length > kMaxLineLength, sectionCount > 1 || isRepeated || isSkipped});
+    // odbcinst splits long lines when it rewrites the file, so a key can follow the rest of a value.
+    const std::size_t keyStart = text.rfind(';', equals) + 1;
+    const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(keyStart, equals - keyStart)));
+    const bool isRepeated = std::ranges::any_of(
+        entries, [&](const Entry& entry) { return !entry.isIgnored && entry.key.IsEqual(key, false); });
+    const bool isSkipped = key.IsEmpty() || (skipsIndented && text.data() > line.data());
+    entries.push_back({key, Support::Utf8ToWString(Trim(text.substr(std::min(equals + 1, text.size())))),
+                       sectionCount > 1 || isRepeated || isSkipped});
   }
-  return result;
+  return entries;
+}
+
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries, const char* file) {
+  if (std::strcmp(file, kOdbcIni) == 0) {
+    for (const Entry& entry : ReadDataSource(section)) {
+      if (!entry.isIgnored) entries.insert_or_assign(entry.key, entry.value);
+    }
+    return;
+  }
+  const std::string name = section.GetAsUtf8();
+  const std::string keys = ReadFromOdbcInstIni(name, nullptr);  // a list of null-terminated keys
+  for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)
+    entries.insert_or_assign(Support::Utf8ToWString(key),
+                             Support::Utf8ToWString(ReadFromOdbcInstIni(name, key)));
 }
 
 }  // namespace Kovra::DSI::ODBCIniReader

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -11,28 +10,23 @@ namespace Kovra::DSI::ODBCIniReader {
 inline constexpr const char* kOdbcIni = "odbc.ini";
 inline constexpr const char* kOdbcInstIni = "odbcinst.ini";
 
-// The maximum length of a line in odbc.ini, in bytes. The installer library reads the rest of a longer line
-// as another entry.
-inline constexpr std::size_t kMaxLineLength = 999;
-
 // Returns the path of the user's or the system's odbc.ini.
 std::string GetPath(bool isSystemFile);
 
-// Reads a section of odbc.ini or odbcinst.ini into `entries`, overwriting existing keys. It uses the ODBC
-// installer library, which prefers the user's file to the system's. A missing section adds nothing. The key
-// list and each value are limited to 32,768 bytes.
-void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries,
-                 const char* file = kOdbcIni);
-
 // An entry as it is written in odbc.ini.
-struct WrittenEntry {
+struct Entry {
   Support::kovra_wstring key, value;
-  bool isTooLong;  // The line is longer than kMaxLineLength.
-  bool isIgnored;  // The installer library doesn't read the entry, for instance because it is repeated.
+  bool isIgnored;  // unixODBC doesn't read the entry, for instance because it is repeated.
 };
 
-// Returns the entries of a data source in the order of odbc.ini. `entries` is the result of ReadSection.
-std::vector<WrittenEntry> ReadWrittenEntries(const Support::kovra_wstring& dataSource,
-                                             const DSIConnSettingRequestMap& entries);
+// Returns the entries of a data source in the order of odbc.ini. If the user's file has the data source, the
+// system's file is not read. The same sections and entries count as in unixODBC. However, unixODBC ignores a
+// user's file that is read-only, splits long lines, and returns old values for up to 20 seconds.
+std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name);
+
+// Reads a section of odbc.ini or odbcinst.ini into `entries`, overwriting existing keys. A missing section
+// adds nothing.
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries,
+                 const char* file = kOdbcIni);
 
 }  // namespace Kovra::DSI::ODBCIniReader

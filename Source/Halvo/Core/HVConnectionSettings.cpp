@@ -353,29 +353,18 @@ void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingReq
   }
 }
 
-void CheckDriverWideSettings() {
-  for (const std::span<const HVSetting> settings : {GetConnectionSettings(), GetAdvancedProperties()}) {
-    DSIConnSettingRequestMap driverWide;
-    for (const HVSetting& setting : settings) {
-      for (const char16_t* name : {setting.key, setting.legacyKey}) {
-        if (name)
-          driverWide[name] = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
-      }
+// Throws if the driver-wide settings ask for protection, which has no effect there, and the connection lacks
+// it.
+void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnSettingRequestMap& given) {
+  DSIConnSettingRequestMap driverWide;
+  for (const HVSetting& setting : settings) {
+    const Variant* own = setting.Find(given);
+    if (own && own->GetBoolValue()) continue;
+    for (const char16_t* name : {setting.key, setting.legacyKey}) {
+      if (name) driverWide[name] = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
     }
-    CheckMisplaced(settings, driverWide, HVErrors::kInDriverWideSettings);
   }
-}
-
-// unixODBC reads the end of a long AdvancedProperties line as another entry, with a name such as
-// "dfs.tmp;EnforceSaslEncrypt". CheckDataSource can't find the line if it is in a file DSN, or if odbcinst
-// has rewritten odbc.ini.
-void CheckSplitLine(const DSIConnSettingRequestMap& given) {
-  for (const HVSetting& setting : kAdvancedProperties) {
-    const kovra_wstring name = kovra_wstring(setting.key).GetCaseFolded();
-    const auto isSplit = [&](const auto& entry) { return entry.first.GetCaseFolded().Find(name) > 0; };
-    if (setting.strengthensSecurity && std::ranges::any_of(given, isSplit))
-      KOVRA_THROW(HVException(HVErrors::kLineTooLong, {kAdvancedPropertiesKey}));
-  }
+  CheckMisplaced(settings, driverWide, HVErrors::kInDriverWideSettings);
 }
 
 // An unknown connection type counts as Direct if a host and a port are given. Otherwise, the type is the
@@ -393,6 +382,7 @@ void ResolveConnectionType(Settings& settings, const DSIConnSettingRequestMap& g
 void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
   DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
   CheckMisplaced(kConnectionSettings, values, HVErrors::kInsideAdvancedProperties);
+  CheckDriverWideSettings(kAdvancedProperties, values);
   for (const HVSetting& setting : kAdvancedProperties) {
     const auto value = values.find(setting.key);
     if (value == values.end()) continue;
@@ -432,21 +422,16 @@ void CheckDataSource(const DSIConnSettingRequestMap& given, const DSIConnSetting
     const Variant* value = DSIConnection::GetOptionalSetting(key, settings);
     return value ? value->GetWStringValue() : u"";
   };
-  for (const auto& written : DSI::ODBCIniReader::ReadWrittenEntries(getText(given, u"DSN"), entries)) {
-    const auto setting = std::ranges::find_if(kConnectionSettings,
-                                              [&](const HVSetting& row) { return row.IsNamed(written.key); });
-    if (setting == std::end(kConnectionSettings)) continue;
-    if (written.isTooLong) KOVRA_THROW(HVException(HVErrors::kLineTooLong, {written.key}));
-    if (!written.isIgnored) continue;
-    const kovra_wstring read = getText(entries, written.key);
+  for (const auto& [key, value, isIgnored] : DSI::ODBCIniReader::ReadDataSource(getText(given, u"DSN"))) {
+    const auto setting =
+        std::ranges::find_if(kConnectionSettings, [&](const HVSetting& row) { return row.IsNamed(key); });
+    if (!isIgnored || setting == std::end(kConnectionSettings)) continue;
+    const kovra_wstring read = getText(entries, key);
     const bool isLost =
         setting->strengthensSecurity
-            ? Variant(written.value).GetBoolValue() && written.value != read && IsEmpty(setting->Find(given))
-            : written.key.IsEqual(kAdvancedPropertiesKey, false) &&
-                  !GetMissingProtection(read, written.value).empty();
-    if (isLost)
-      KOVRA_THROW(HVException(entries.empty() ? HVErrors::kDataSourceNotRead : HVErrors::kEntryIgnored,
-                              {written.key}));
+            ? Variant(value).GetBoolValue() && value != read && IsEmpty(setting->Find(given))
+            : key.IsEqual(kAdvancedPropertiesKey, false) && !GetMissingProtection(read, value).empty();
+    if (isLost) KOVRA_THROW(HVException(HVErrors::kEntryIgnored, {key}));
   }
 }
 
@@ -486,8 +471,7 @@ HVConnectionSettings ReadConnectionSettings(const DSIConnSettingRequestMap& give
   }
   if (settings.tlsProtocol.empty()) settings.useExactTlsProtocolVersion = false;  // Min_TLS applies instead.
   ResolveConnectionType(settings, given);
-  CheckDriverWideSettings();
-  CheckSplitLine(given);
+  CheckDriverWideSettings(kConnectionSettings, given);
   CheckMisplaced(kAdvancedProperties, given, HVErrors::kOutsideAdvancedProperties);
   ReadAdvancedProperties(settings, log);
   return settings;

@@ -124,8 +124,8 @@ std::span<const HVSetting> GetConnectionSettings();
 // Returns the settings that can appear inside AdvancedProperties.
 std::span<const HVSetting> GetAdvancedProperties();
 
-// Throws if odbc.ini has a setting of the application's data source that unixODBC truncates, or one that asks
-// for protection and that unixODBC ignores. `entries` is what unixODBC has read.
+// Throws if odbc.ini has an entry of the application's data source that asks for protection but doesn't
+// count, for instance because it is repeated. `entries` has the entries that count.
 void CheckDataSource(const DSI::DSIConnSettingRequestMap& given,
                      const DSI::DSIConnSettingRequestMap& entries);
 

@@ -21,9 +21,7 @@ inline constexpr HVError kInsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
 inline constexpr HVError kOutsideAdvancedProperties{Support::DIAG_GENERAL_ERROR,
                                                     u"HVOutsideAdvancedProperties"};
 inline constexpr HVError kInDriverWideSettings{Support::DIAG_GENERAL_ERROR, u"HVInDriverWideSettings"};
-inline constexpr HVError kLineTooLong{Support::DIAG_GENERAL_ERROR, u"HVLineTooLong"};
 inline constexpr HVError kEntryIgnored{Support::DIAG_GENERAL_ERROR, u"HVEntryIgnored"};
-inline constexpr HVError kDataSourceNotRead{Support::DIAG_GENERAL_ERROR, u"HVDataSourceNotRead"};
 inline constexpr HVError kInvalidTimezone{Support::DIAG_GENERAL_ERROR,
                                           u"HVInvalidTimestampTZDisplayTimezone"};
 inline constexpr HVError kUnknownAuthenticationType{Support::DIAG_GENERAL_ERROR, u"HVUnknownAuthMech"};

@@ -103,12 +103,6 @@ void DSNConfiguration::Load(const kovra_wstring& attributes) {
   }
   if (GetDSN().IsEmpty()) throw HVSetupException(Code::InvalidKeywordValue);
   DSI::ODBCIniReader::ReadSection(GetDSN(), m_settings);
-  // The user must see and shorten the whole value, which the driver refuses.
-  for (const auto& entry : DSI::ODBCIniReader::ReadWrittenEntries(GetDSN(), m_settings)) {
-    const auto isEntry = [&](const HVSetting& setting) { return setting.IsNamed(entry.key); };
-    if (entry.isTooLong && std::ranges::any_of(GetConnectionSettings(), isEntry))
-      m_settings.insert_or_assign(entry.key, entry.value);
-  }
   ResolveServer();
 }
 
@@ -170,11 +164,6 @@ std::string DSNConfiguration::ValidateValue(const kovra_wstring& key, const kovr
   if (IsDriverWide(key) && text.find_first_of("#;") != text.npos)
     return "contains \"#\" or \";\", which starts a comment in the driver's settings file. Use a different "
            "value.";
-  const std::size_t length = key.GetAsUtf8().size() + 1 + text.size();
-  if (!IsDriverWide(key) && length > DSI::ODBCIniReader::kMaxLineLength) {
-    return "is too long for odbc.ini; shorten it by " +
-           std::to_string(length - DSI::ODBCIniReader::kMaxLineLength) + " bytes.";
-  }
   return {};
 }
 
