@@ -34,6 +34,7 @@ void HVDataEngine::Describe(HVResultSet& result, const std::stop_token& stop) co
   const Deadline deadline = m_statement.GetDeadline();
   try {
     DetermineColumns(result, stop);
+    result.ProbeMissingColumns(stop);
   } catch (const Support::ErrorException& error) {
     const auto now = std::chrono::steady_clock::now();
     const bool isQueryTimeout = deadline ? now >= *deadline : timeout.count() > 0 && now - start >= timeout;

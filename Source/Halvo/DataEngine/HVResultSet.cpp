@@ -28,6 +28,19 @@ void HVResultSet::ProbeColumns(const kovra_wstring& probe, std::stop_token stop)
   CloseCursor();
 }
 
+// A function that returns nested values, such as SPLIT, can make the server omit all fields of a result
+// without rows. It returns them if the query has a constant beside them.
+void HVResultSet::ProbeMissingColumns(std::stop_token stop) {
+  if (m_kind != StatementKind::Query || m_columns->GetColumnCount() > 0) return;
+  try {
+    ProbeColumns(u"SELECT *, 1 FROM (" + m_sql + u"\n) T LIMIT 0", std::move(stop));
+  } catch (const Support::ErrorException& error) {
+    if (!IsQueryRejected(error)) throw;
+    return;  // The query is valid, but can't be a subquery, for example because of duplicate column names.
+  }
+  m_columns = DescribeUntypedColumns(*m_columns, m_statement.GetSettings());
+}
+
 void HVResultSet::WarnOfUnsupportedColumns() {
   if (m_columns) m_reader.SetColumns(m_columns);
 }
@@ -44,6 +57,7 @@ void HVResultSet::Execute(std::stop_token stop) {
     while (RecordBatchPtr batch = ReceiveBatch()) m_keptBatches.push_back(std::move(batch));
   }
   ReadColumns();
+  if (!m_batch) ProbeMissingColumns(m_stop);
   m_reader.SetColumns(m_columns);
   if (m_batch) StartBatch();
   m_row = kBeforeFirstRow;

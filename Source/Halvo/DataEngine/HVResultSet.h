@@ -29,6 +29,8 @@ class HVResultSet final : public DSI::DSISimpleResultSet, private IQueryListener
   void SetPreparedStatement(DrillResponse<Drill::PreparedStatement> statement);
   // Determines the columns by running `probe`, a query that has the same columns.
   void ProbeColumns(const Support::kovra_wstring& probe, std::stop_token stop);
+  // Determines the columns of a query for which the server has returned none, if it has any.
+  void ProbeMissingColumns(std::stop_token stop);
   // Posts a warning for each of the described columns whose type can't be read.
   void WarnOfUnsupportedColumns();
 

@@ -230,6 +230,16 @@ ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectio
   return columns;
 }
 
+ResultColumns DescribeUntypedColumns(const DSI::DSIResultSetColumns& columns,
+                                     const HVConnectionSettings& settings) {
+  auto untyped = std::make_shared<DSI::DSIResultSetColumns>();
+  for (std::uint16_t i = 0; i + 1 < columns.GetColumnCount(); ++i) {
+    const std::string name = columns.GetColumn(i).GetColumnMetadata().name.GetAsUtf8();
+    untyped->AddColumn(DescribeColumn(FieldMetadata{name, MinorType::LATE, DataMode::Optional}, settings));
+  }
+  return untyped;
+}
+
 ResultColumns DescribeColumns(const Drill::PreparedStatement& statement,
                               const HVConnectionSettings& settings) {
   auto columns = std::make_shared<DSI::DSIResultSetColumns>();

@@ -35,6 +35,10 @@ FieldIndexes MatchFields(const DSI::DSIResultSetColumns& columns, const Drill::R
 // fields follow them.
 ResultColumns DescribeColumns(const Drill::RecordBatch& batch, const HVConnectionSettings& settings,
                               const DSI::DSIResultSetColumns& known = {});
+// Describes the columns of a query with an added last column, which is left out. The server describes each of
+// them as an INTEGER, so their types are unknown.
+ResultColumns DescribeUntypedColumns(const DSI::DSIResultSetColumns& columns,
+                                     const HVConnectionSettings& settings);
 // Describes the columns that the server expects a prepared query to return.
 ResultColumns DescribeColumns(const Drill::PreparedStatement& statement,
                               const HVConnectionSettings& settings);

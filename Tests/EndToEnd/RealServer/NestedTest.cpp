@@ -87,6 +87,25 @@ TEST_F(RealServer, ParquetMapsAreListsOfKeysAndValues) {
   }
 }
 
+// The server omits the fields of these results, whatever other columns they have.
+TEST_F(RealServer, NestedColumnsAreDescribedWithoutRows) {
+  WriteFile("t.json", R"({"id": 1, "s": "a b"})");
+  WriteFile("empty.json", "");
+  const std::string from = " FROM " + GetTable("t.json") + " WHERE id = 2 -- none";
+  const std::pair<std::string, Row> cases[] = {
+      {"SELECT SPLIT(s, ' ') AS words" + from, {"words"}},
+      {"SELECT id, PARSE_QUERY(s), s AS `EXPR$3`" + from, {"id", "EXPR$1", "EXPR$3"}},
+      {"SELECT * FROM " + GetTable("empty.json"), {}},
+  };
+  for (const auto& [sql, names] : cases) {
+    for (const Execution execution : kExecutions) {
+      const Table result = Query(application, sql, execution);
+      EXPECT_EQ(result.names, names) << execution << ": " << sql;
+      EXPECT_EQ(result.rows, Rows()) << sql;
+    }
+  }
+}
+
 TEST_F(RealServer, UnionsArriveAsJson) {
   WriteFile("t.json",
             R"({"id": 1, "u": 1} {"id": 2, "u": "b"} {"id": 3, "u": null} {"id": 4, "u": {"x": [1, "y"]}})");
