@@ -46,7 +46,7 @@ class BatchParser {
     for (const std::string_view message : m_fields) {
       VectorDefinition column = ReadDefinition(message);
       const std::span<char> bytes = TakeFront(m_data, column.bufferLength);
-      const bool isJson = m_nestedValues == NestedValues::Json && IsNested(column.metadata);
+      const bool isJson = m_nestedValues != NestedValues::Null && IsNested(column.metadata);
       vectors.push_back(isJson ? readNestedColumn(column, bytes) : readColumn(column, bytes));
       if (isJson) DescribeAsJson(column.metadata);
       fields->push_back(std::move(column.metadata));
@@ -82,7 +82,7 @@ class BatchParser {
   const std::shared_ptr<Memory> m_memory;
   std::span<char> m_data;
   std::vector<std::string_view> m_fields;
-  std::size_t m_rows = 0;
+  std::size_t m_rows = 0, m_jsonSize = 0;
   std::span<const char> m_zeros, m_ones;
 };
 
@@ -104,7 +104,7 @@ ValueVector BatchParser::readColumn(const VectorDefinition& column, std::span<ch
 
 ValueVector BatchParser::readNestedColumn(const VectorDefinition& column, std::span<char> bytes) {
   if (m_rows > 0 && !column.isWritten()) return makeNulls(MinorType::VARCHAR);
-  return ConvertToJson(column, bytes, m_rows);
+  return ConvertToJson(column, bytes, m_rows, m_nestedValues, m_jsonSize);
 }
 
 ValueVector BatchParser::makeNulls(MinorType type) {

@@ -7,7 +7,11 @@
 namespace Drill {
 
 /// How the values of maps, lists and unions are returned.
-enum class NestedValues { Null, Json };
+enum class NestedValues {
+  Null,
+  Json,
+  JsonFromOldServer,  ///< like Json, for a server before 1.18, which encodes the types in a union differently
+};
 
 /// Decodes the record batch in a QueryData message. Values that need no conversion stay in the message's
 /// memory, which the batch keeps alive and partly overwrites. Columns of unsupported types are NULL.

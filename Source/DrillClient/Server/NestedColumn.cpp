@@ -15,7 +15,10 @@ namespace {
 constexpr int kMaxDepth = 1000;
 constexpr std::size_t kMaxVectors = 1'000'000;
 constexpr std::size_t kMaxEmptyElements = 1'000'000;
-constexpr std::size_t kMaxJsonSize = std::size_t(512) << 20;
+constexpr std::size_t kMaxJsonSize = std::size_t(256) << 20;
+
+// A union has at most one field for each type.
+constexpr std::size_t kMaxUnionFields = static_cast<std::size_t>(MinorType::DICT) + 1;
 
 constexpr char kAdvice[] =
     " To read the column as JSON, select CONVERT_FROM(CONVERT_TO(column, 'JSON'), 'UTF8').";
@@ -32,18 +35,21 @@ struct Vector {
   std::vector<Vector> children;
 };
 
-// Returns the type that a union's vector of types encodes as `position`: the position in the protocol's
-// enumeration, whose numbers have gaps.
-MinorType GetTypeAt(std::uint8_t position) {
-  const int gaps = position > 31 ? 5 : position > 25 ? 3 : position > 1 ? 1 : 0;
-  return MinorType(position + gaps);
+// Returns the number of the type at a position in the protocol's enumeration, whose numbers have gaps.
+char GetTypeNumber(char position) {
+  return static_cast<char>(position + (position > 31 ? 5 : position > 25 ? 3 : position > 1 ? 1 : 0));
 }
 
 // Converts one column. It owns the arrays that its vectors need, so it must outlive them.
 class JsonConverter {
  public:
-  JsonConverter(const VectorDefinition& column, std::span<char> bytes, std::size_t rows)
-      : m_name(column.metadata.name), m_rows(rows), m_column(readVector(column, bytes, rows, 0)) {}
+  JsonConverter(const VectorDefinition& column, std::span<char> bytes, std::size_t rows, NestedValues format,
+                std::size_t& writtenSize)
+      : m_name(column.metadata.name),
+        m_rows(rows),
+        m_format(format),
+        m_writtenSize(writtenSize),
+        m_column(readVector(column, bytes, rows, 0)) {}
 
   ValueVector convert() {
     VectorBuilder values(MinorType::VARCHAR, m_rows);
@@ -81,11 +87,12 @@ class JsonConverter {
 
   const std::string m_name;
   const std::size_t m_rows;
+  const NestedValues m_format;
+  std::size_t& m_writtenSize;  // by all columns of the batch
   ArrayStore m_store;
   std::size_t m_vectorCount = 0;
   const Vector m_column;
   std::string m_json;  // the current row
-  std::size_t m_writtenSize = 0;
 };
 
 // ---- Reading the vectors ----
@@ -115,8 +122,11 @@ Vector JsonConverter::readVector(const VectorDefinition& definition, std::span<c
     ChildReader fields(map.definition, map.bytes);
     const ChildReader::Child types = fields.require();
     if (types.definition.metadata.minorType != MinorType::UINT1) throw DamagedMessage();
+    if (m_format != NestedValues::JsonFromOldServer)
+      std::ranges::transform(types.bytes, types.bytes.begin(), GetTypeNumber);
     vector.arrays = ReadArrays(types.definition, types.bytes, count, m_store);
     readFields(vector, fields, count, depth + 1);
+    if (vector.children.size() > kMaxUnionFields) throw DamagedMessage();
   } else if (count > 0) {
     const WireEncoding encoding = GetMinorTypeInfo(type).encoding;
     if (encoding == WireEncoding::Unsupported || encoding == WireEncoding::OldDecimal)
@@ -179,7 +189,7 @@ std::size_t JsonConverter::readOffsets(Vector& list, ChildReader& children, std:
 const Vector* JsonConverter::findValue(const Vector& vector, std::size_t index) {
   const Vector* value = &vector;
   while (value->kind == Vector::Kind::Union) {
-    const MinorType type = GetTypeAt(static_cast<std::uint8_t>(value->arrays.data[index]));
+    const MinorType type{value->arrays.data[index]};
     const auto found = std::ranges::find(value->children, type, &Vector::type);
     if (found == value->children.end()) return nullptr;
     value = &*found;
@@ -315,8 +325,9 @@ bool IsNested(const FieldMetadata& column) {
   }
 }
 
-ValueVector ConvertToJson(const VectorDefinition& column, std::span<char> bytes, std::size_t rows) {
-  return JsonConverter(column, bytes, rows).convert();
+ValueVector ConvertToJson(const VectorDefinition& column, std::span<char> bytes, std::size_t rows,
+                          NestedValues format, std::size_t& writtenSize) {
+  return JsonConverter(column, bytes, rows, format, writtenSize).convert();
 }
 
 void DescribeAsJson(FieldMetadata& column) {

@@ -199,6 +199,8 @@ Server::Server(const Address& address, const ServerOptions& options) : m_nestedV
       timeout.count() > 0 ? std::chrono::steady_clock::now() + timeout : Deadline::max();
   ServerConnection server = Connect(address, options, deadline);
   m_info = std::move(server.info);
+  if (m_nestedValues == NestedValues::Json && m_info.majorVersion <= 1 && m_info.minorVersion < 18)
+    m_nestedValues = NestedValues::JsonFromOldServer;
   m_conversions = std::move(server.conversions);
   m_channel = std::make_shared<Channel>(std::move(server.transport), ToString(server.endpoint),
                                         options.configuration.heartbeat);
@@ -222,7 +224,7 @@ PreparedStatement Server::prepare(const std::string& sql, const StopSignal& stop
     statement.columns = probeColumns("SELECT * FROM (" + query + ") LIMIT 0", stop);
   }
   statement.sql = sql;
-  if (m_nestedValues == NestedValues::Json) std::ranges::for_each(statement.columns, DescribeNestedAsJson);
+  if (m_nestedValues != NestedValues::Null) std::ranges::for_each(statement.columns, DescribeNestedAsJson);
   return statement;
 }
 

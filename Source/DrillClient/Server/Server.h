@@ -35,7 +35,7 @@ class Server : public Backend {
  private:
   std::vector<PreparedColumn> probeColumns(const std::string& sql, const StopSignal& stop);
 
-  const NestedValues m_nestedValues;
+  NestedValues m_nestedValues;
   ServerInfo m_info;
   Conversions m_conversions;
   std::shared_ptr<Channel> m_channel;

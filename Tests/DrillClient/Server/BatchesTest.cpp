@@ -146,6 +146,13 @@ TEST(NestedColumns, ReturnMapsListsAndUnionsAsJson) {
         "[ ]"}},
       {{LIST, DataMode::Optional, "", {Offsets({0, 0, 3, 3}), Bits({0, 1, 1}), Named("$data$", texts)}},
        {"[ ]", "[ \"a\", null, \"\\\"\\n\\u0001\" ]", "[ ]"}},
+      {{BIT, DataMode::Repeated, "", {Offsets({0, 0, 0, 10}), {BIT, DataMode::Required, "\x02\x01"}}},
+       {"[ ]", "[ ]", "[ false, true, false, false, false, false, false, false, true, false ]"}},
+      {{MAP,
+        DataMode::Required,
+        "",
+        {Named("d", Optional({1, 1, 0}, VariableWidth(VARDECIMAL, {0, 1, 2, 2}, "\x19\xFB", 1)))}},
+       {"{\n  \"d\" : 2.5\n}", "{\n  \"d\" : -0.5\n}", "{ }"}},
       {{UNION,
         DataMode::Optional,
         "",
@@ -154,6 +161,14 @@ TEST(NestedColumns, ReturnMapsListsAndUnionsAsJson) {
   };
   for (const auto& one : cases)
     EXPECT_EQ(ReadColumn(3, one.column, NestedValues::Json), one.values) << int(one.column.type);
+
+  // Older servers send the numbers of a union's types.
+  const Column numbered{UINT1, DataMode::Required, {5, 0, 40}};
+  const Column oldUnion{UNION,
+                        DataMode::Optional,
+                        "",
+                        {{MAP, DataMode::Required, "", {numbered, Optional({1, 0, 0}, numbers), list}}}};
+  EXPECT_EQ(ReadColumn(3, oldUnion, NestedValues::JsonFromOldServer), (Values{"1", "NULL", "[ 1, 2 ]"}));
 }
 
 TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
@@ -179,6 +194,19 @@ TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
       EXPECT_NE(error.msg.find(one.message), std::string::npos) << error.msg;
     }
   }
+
+  // Each value would be searched for in all fields.
+  Column fields{MAP, DataMode::Required, "", {{UINT1, DataMode::Required, "\x01"}}};
+  fields.children.resize(100, {MAP, DataMode::Required, ""});
+  const Column wideUnion{UNION, DataMode::Optional, "", {fields}};
+  EXPECT_THROW(ReadColumn(1, wideUnion, NestedValues::Json), DamagedMessage);
+
+  // The limit for the JSON applies to the whole batch. Each of these columns has 160 MB, from a few
+  // kilobytes.
+  const Column flags{BIT, DataMode::Required, std::string(4000, '\0')};
+  const Column longName = Named(std::string(5000, 'n'), {MAP, DataMode::Required, ""});
+  const Column map{MAP, DataMode::Required, "", {longName, flags}};
+  EXPECT_THROW(ReadBatch(Receive(Encode(32'000, {map, map})).at(0), NestedValues::Json), DrillClientError);
 }
 
 // Without this limit, a BIT column would let a batch of 4 MB claim 33 million rows.
