@@ -127,6 +127,8 @@ Vector JsonConverter::readVector(const VectorDefinition& definition, std::span<c
     vector.arrays = ReadArrays(types.definition, types.bytes, count, m_store);
     readFields(vector, fields, count, depth + 1);
     if (vector.children.size() > kMaxUnionFields) throw DamagedMessage();
+  } else if (type == MinorType::LATE) {
+    vector.kind = Vector::Kind::Union;  // without fields, so each value is NULL
   } else if (count > 0) {
     const WireEncoding encoding = GetMinorTypeInfo(type).encoding;
     if (encoding == WireEncoding::Unsupported || encoding == WireEncoding::OldDecimal)
@@ -142,7 +144,13 @@ void JsonConverter::readList(Vector& list, ChildReader& children, std::size_t co
   if (hasMaps) {
     Vector& map = list.children.emplace_back();
     map.kind = Vector::Kind::Map;
-    return readFields(map, children, elements, depth);
+    readFields(map, children, elements, depth);
+    if (elements > 0 && map.children.empty() && list.type == MinorType::DICT) {
+      refuse(
+          "has lists of Parquet maps, whose keys and values the Drill server drops in a JOIN or UNION ALL. "
+          "Flatten the lists in a subquery before it: FLATTEN(column).");
+    }
+    return;
   }
   std::optional<ChildReader::Child> child = children.next();
   // Drill writes a list that is NULL as an empty list, so these flags aren't needed.
@@ -160,7 +168,7 @@ void JsonConverter::readFields(Vector& map, ChildReader& fields, std::size_t cou
     const bool canBeNull = !IsNested(metadata) || metadata.minorType == MinorType::UNION;
     // A field that is NULL in every row has no values. Without this check, it would still be visited for each
     // row, and a small message could keep this thread busy for hours.
-    if (canBeNull && !field->definition.isWritten()) continue;
+    if (canBeNull && (!field->definition.isWritten() || metadata.minorType == MinorType::LATE)) continue;
     map.children.push_back(readVector(field->definition, field->bytes, count, depth));
   }
 }
@@ -172,8 +180,9 @@ std::size_t JsonConverter::readOffsets(Vector& list, ChildReader& children, std:
   list.arrays.offsets = ReadOffsets(offsets.bytes, count, m_store);
   if (list.arrays.offsets == nullptr) {
     refuse(
-        "holds lists that the Drill server has overwritten, as it does in outer joins. Convert the lists to "
-        "JSON in a subquery before the join: CONVERT_FROM(CONVERT_TO(column, 'JSON'), 'UTF8').");
+        "must be converted to JSON in a subquery before the outer join: "
+        "CONVERT_FROM(CONVERT_TO(column, 'JSON'), 'UTF8'). The Drill server hasn't sent all elements of its "
+        "lists, because the join has rows without a match.");
   }
   const std::size_t elements = list.arrays.offsets[count];
   // An element has at least one bit, unless it is an empty map. A small message could claim billions of
@@ -189,6 +198,7 @@ std::size_t JsonConverter::readOffsets(Vector& list, ChildReader& children, std:
 const Vector* JsonConverter::findValue(const Vector& vector, std::size_t index) {
   const Vector* value = &vector;
   while (value->kind == Vector::Kind::Union) {
+    if (value->children.empty()) return nullptr;
     const MinorType type{value->arrays.data[index]};
     const auto found = std::ranges::find(value->children, type, &Vector::type);
     if (found == value->children.end()) return nullptr;
