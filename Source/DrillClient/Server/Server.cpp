@@ -149,16 +149,21 @@ Payload RequestPayload(Channel& channel, RpcType type, std::string_view body, co
   return payload;
 }
 
-// Decrements the line numbers in a message such as "From line 2, column 8 to line 2, column 12: ...".
+// Decrements the line numbers of the position in a message, such as "VALIDATION ERROR: From line 2, column 8
+// to line 2, column 12: ...". The rest of the message may quote names from the query, which must not change.
 void DecrementLineNumbers(std::string& message) {
-  static constexpr std::string_view kLine = "line ", kColumn = ", column ";
-  for (std::size_t at = message.find(kLine); at != message.npos; at = message.find(kLine, at)) {
+  static constexpr std::string_view kLine = "line ";
+  std::size_t at = message.npos;
+  for (const char* start :
+       {"ERROR: From line ", "ERROR: At line ", "ERROR: Lexical error at line ", "\" at line "})
+    at = std::min(at, message.find(start));
+  const std::size_t end = message.find_first_of(":.", message.find(kLine, at));
+  while ((at = message.find(kLine, at)) < end) {
     at += kLine.size();
-    const std::size_t end = message.find(kColumn, at);
     int line = 0;
-    const auto [next, error] = std::from_chars(message.data() + at, message.data() + message.size(), line);
-    if (end != message.npos && next == message.data() + end && line > 1)
-      message.replace(at, end - at, std::to_string(line - 1));
+    const char* const number = message.data() + at;
+    const char* const next = std::from_chars(number, message.data() + message.size(), line).ptr;
+    if (line > 1) message.replace(at, static_cast<std::size_t>(next - number), std::to_string(line - 1));
   }
 }
 

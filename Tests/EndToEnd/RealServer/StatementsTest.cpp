@@ -150,7 +150,8 @@ TEST_F(Statements, ErrorsHaveThePositionInTheStatement) {
   const std::pair<const char*, const char*> cases[] = {
       {"SELECT missing FROM sys.version", "line 1, column 8"},
       {"SELECT 1,\n missing(commit_id)\n FROM sys.version", "From line 2, column 2 to line 2, column 19"},
-      {"SELECT 'line 2, column 1' FRM x", "line 1, column 31"}};
+      {"SELECT 'line 2, column 1' FRM x", "line 1, column 31"},
+      {"SELECT `at line 2, column 3` FROM sys.version", "'at line 2, column 3' not found"}};
   for (const auto& [sql, position] : cases) {
     for (const Execution execution : kExecutions) {
       EXPECT_EQ(Execute(application, sql, execution), SQL_ERROR);
