@@ -67,6 +67,8 @@ TEST(ServerProperties, ReflectTheServerAndTheSettings) {
       {"", DSI_CONN_SUBQUERIES,
        std::to_string(SQL_SQ_COMPARISON | SQL_SQ_EXISTS | SQL_SQ_IN | SQL_SQ_CORRELATED_SUBQUERIES)},
       {"", DSI_CONN_STRING_FUNCTIONS,
+       std::to_string(SQL_FN_STR_LENGTH | SQL_FN_STR_LTRIM | SQL_FN_STR_REPLACE | SQL_FN_STR_RTRIM)},
+      {"ConvertToCast=1", DSI_CONN_STRING_FUNCTIONS,
        std::to_string(SQL_FN_STR_LENGTH | SQL_FN_STR_LTRIM | SQL_FN_STR_REPLACE | SQL_FN_STR_RTRIM |
                       SQL_FN_STR_SUBSTRING)},
       {"", DSI_CONN_SYSTEM_FUNCTIONS, std::to_string(SQL_FN_SYS_IFNULL)},

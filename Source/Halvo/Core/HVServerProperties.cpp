@@ -344,6 +344,11 @@ void SetServerProperties(DSIConnection& connection, const HVConnectionSettings& 
     connection.Set(DSI_CONN_CATALOG_USAGE, 0);
   }
 
+  if (!settings.convertToCast) {
+    // Drill refuses {fn SUBSTRING(...)} of a VARCHAR(n), and truncates {fn REPEAT('-', 3)} to "-".
+    constexpr std::uint32_t kNeedRewriting = SQL_FN_STR_SUBSTRING | SQL_FN_STR_REPEAT;
+    connection.Set(DSI_CONN_STRING_FUNCTIONS, connection.Get(DSI_CONN_STRING_FUNCTIONS) & ~kNeedRewriting);
+  }
   if (settings.nonZeroNameMaxLen) {
     for (const UInt16Property property : {DSI_CONN_MAX_CATALOG_NAME_LEN, DSI_CONN_MAX_SCHEMA_NAME_LEN,
                                           DSI_CONN_MAX_TABLE_NAME_LEN, DSI_CONN_MAX_COLUMN_NAME_LEN})

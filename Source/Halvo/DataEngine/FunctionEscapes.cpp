@@ -57,10 +57,10 @@ constexpr struct {
     {u"SQL_WCHAR", u"char"},
 };
 
-// Drill knows these functions only inside an escape, and only in upper case. CONCAT also exists outside, but
-// ignores NULL there.
-constexpr Text kEscapeOnlyFunctions[] = {u"CONCAT", u"CURDATE", u"CURTIME", u"IFNULL",
-                                         u"LCASE",  u"LOCATE",  u"PI",      u"UCASE"};
+// Drill knows these functions only inside an escape, and only in upper case. CONCAT and RTRIM also exist
+// outside, but there CONCAT ignores NULL, and RTRIM damages a last letter that isn't ASCII.
+constexpr Text kEscapeOnlyFunctions[] = {u"CONCAT", u"CURDATE", u"CURTIME", u"IFNULL", u"LCASE",
+                                         u"LOCATE", u"PI",      u"RTRIM",   u"UCASE"};
 
 constexpr Text kBlanks = u" \v\n\t\r\f";
 

@@ -22,7 +22,9 @@ TEST_F(RealServer, RunsFunctionEscapesWithConvertToCast) {
       {"-- note\r'\n{fn x}'", "\n{fn x}"},
       {"{fn ABS(n) // note\n} + 1", "124"},
       {"{fn CONVERT(n, /* note */ SQL_VARCHAR)}", "123"},
+      {"{fn RTRIM('Zoé ')}", "Zoé"},
       // These escapes need ConvertToCast.
+      {"{fn SUBSTRING('Zoé', 2)} || {fn REPEAT('-', 3)}", "oé---"},
       {"{fn SUBSTRING(s, 2, 1)} || {fn ucase(s)}", "bABC"},
       {"{fn CONVERT(n, VARCHAR(2))}", "12"},
       {"{fn CONVERT(n, SQL_DECIMAL(9, 2))}", "123.00"},

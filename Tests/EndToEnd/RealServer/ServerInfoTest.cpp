@@ -137,15 +137,21 @@ TEST_F(RealServer, AnnouncesOnlyFunctionsThatReturnWhatOdbcDefines) {
   }
   const std::string from =
       " FROM (SELECT s, blanks, n, x, CAST(t AS TIMESTAMP) AS t FROM " + GetTable("t.json") + ")";
-  for (const Execution execution : kExecutions)
-    EXPECT_EQ(Query(application, calls + from, execution).rows, Rows{results}) << execution;
+  Application rewriting(RealServerConnectionString("AdvancedProperties={ConvertToCast=1}"));
+  for (Application* client : {&application, &rewriting})
+    for (const Execution execution : kExecutions)
+      EXPECT_EQ(Query(*client, calls + from, execution).rows, Rows{results}) << execution;
 
   Application withDefaults(RealServerConnectionString("AdvancedProperties={GetMetadataWithQueries=1}"));
   for (const auto& [type, bits] : tested) {
-    SQLUINTEGER announced = 0, byDefault = 0;
+    SQLUINTEGER announced = 0, byDefault = 0, withRewriting = 0;
+    SQLGetInfo(rewriting.connection, type, &withRewriting, sizeof withRewriting, nullptr);
     SQLGetInfo(application.connection, type, &announced, sizeof announced, nullptr);
     SQLGetInfo(withDefaults.connection, type, &byDefault, sizeof byDefault, nullptr);
-    EXPECT_EQ(announced, bits) << type;
+    EXPECT_EQ(withRewriting, bits) << type;
+    // Drill computes these two functions of some strings wrongly, or not at all.
+    const SQLUINTEGER omitted = type == SQL_STRING_FUNCTIONS ? SQL_FN_STR_SUBSTRING | SQL_FN_STR_REPEAT : 0;
+    EXPECT_EQ(announced, bits & ~omitted) << type;
     EXPECT_EQ(byDefault & ~bits, 0u) << type;
   }
 }
