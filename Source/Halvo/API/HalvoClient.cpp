@@ -110,7 +110,8 @@ std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token st
 }
 
 DrillResponse<Drill::PreparedStatement> HalvoClient::PrepareQuery(const Support::kovra_wstring& sql,
-                                                                  std::stop_token stop, Deadline deadline) {
+                                                                  std::stop_token stop,
+                                                                  StatementDeadline deadline) {
   const std::string text = sql.GetAsUtf8();
   Log(m_log, LogLevel::Info, "PrepareQuery", "Prepare query '%s'", text.c_str());
   return SendAndWait<Drill::PreparedStatement>(

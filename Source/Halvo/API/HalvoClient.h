@@ -20,7 +20,7 @@ class HalvoClient;
 
 // When a wait for the server must end because of SQL_ATTR_QUERY_TIMEOUT. It is nullopt unless the application
 // has set that attribute; the client library then limits each wait to the setting QueryTimeout.
-using Deadline = std::optional<std::chrono::steady_clock::time_point>;
+using StatementDeadline = std::optional<std::chrono::steady_clock::time_point>;
 inline constexpr std::chrono::steady_clock::time_point kNoDeadline =
     std::chrono::steady_clock::time_point::max();
 
@@ -94,7 +94,7 @@ class HalvoClient {
 
   // Prepares a query on the server and waits for the response. `stop` and `deadline` cancel the request.
   DrillResponse<Drill::PreparedStatement> PrepareQuery(const Support::kovra_wstring& sql,
-                                                       std::stop_token stop, Deadline deadline = {});
+                                                       std::stop_token stop, StatementDeadline deadline = {});
 
   // These two functions send a query without waiting. The listener always receives the outcome, possibly
   // before the function returns, and must outlive the request.
@@ -126,7 +126,7 @@ class HalvoClient {
   //     client.GetMetadata()->getTables(catalogs, schemas, tables, nullptr, arguments...);
   //   });
   template <class T, class Send>
-  DrillResponse<T> SendAndWait(std::stop_token stop, Deadline deadline, Send send);
+  DrillResponse<T> SendAndWait(std::stop_token stop, StatementDeadline deadline, Send send);
 
  private:
   friend RequestCloser;
@@ -150,7 +150,7 @@ class HalvoClient {
 };
 
 template <class T, class Send>
-DrillResponse<T> HalvoClient::SendAndWait(std::stop_token stop, Deadline deadline, Send send) {
+DrillResponse<T> HalvoClient::SendAndWait(std::stop_token stop, StatementDeadline deadline, Send send) {
   struct Waiter {
     std::mutex lock;  // guards the members below
     std::condition_variable_any changed;

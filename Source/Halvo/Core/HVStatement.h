@@ -19,7 +19,7 @@ class HVStatement : public DSI::DSIStatement {
 
   // Starts the time that SQL_ATTR_QUERY_TIMEOUT gives to an ODBC call. GetDeadline returns its end.
   void StartTimeout();
-  Deadline GetDeadline() const { return m_deadline; }
+  StatementDeadline GetDeadline() const { return m_deadline; }
 
   const HVConnectionSettings& GetSettings() const { return m_settings; }
   HalvoClient& GetClient() const { return m_client; }
@@ -29,7 +29,7 @@ class HVStatement : public DSI::DSIStatement {
   HalvoClient& m_client;
   // Whether the application has set SQL_ATTR_QUERY_TIMEOUT. Another thread may do so at any time.
   std::atomic<bool> m_hasTimeout = false;
-  Deadline m_deadline;
+  StatementDeadline m_deadline;
 };
 
 }  // namespace Kovra::Halvo

@@ -58,7 +58,7 @@ class BatchQueue {
 
   // Returns the oldest batch, or the end of the result after the last one. Waits while there is neither, and
   // returns an end with the status QRY_TIMEOUT at the deadline. Returns nullopt if the queue is closed.
-  std::optional<Item> Pop(Deadline deadline) {
+  std::optional<Item> Pop(StatementDeadline deadline) {
     if (IsInherited()) return Item{nullptr, Drill::QRY_COMM_ERROR, Drill::kInheritedConnectionError};
     std::unique_lock lock(m_lock);
     const auto isReady = [this] { return m_isClosed || m_end || !m_batches.empty(); };

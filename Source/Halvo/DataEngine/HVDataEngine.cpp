@@ -31,7 +31,7 @@ std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql
 void HVDataEngine::Describe(HVResultSet& result, const std::stop_token& stop) const {
   const std::chrono::seconds timeout(m_statement.GetSettings().queryTimeout);
   const auto start = std::chrono::steady_clock::now();
-  const Deadline deadline = m_statement.GetDeadline();
+  const StatementDeadline deadline = m_statement.GetDeadline();
   try {
     DetermineColumns(result, stop);
     result.ProbeMissingColumns(stop);

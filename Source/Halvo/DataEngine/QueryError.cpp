@@ -42,7 +42,7 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText, const
   text += sql.GetAsUtf8();
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   HVError error = GetError(status, rejection);
-  const Deadline deadline = statement.GetDeadline();
+  const StatementDeadline deadline = statement.GetDeadline();
   const bool hasPassedDeadline = deadline && std::chrono::steady_clock::now() >= *deadline;
   if (IsServerCommunicationError(status, errorText)) error.state = HVErrors::kConnectionLost.state;
   Support::MessageParameters parameters{Support::Utf8ToWString(text)};
