@@ -104,6 +104,20 @@ TEST_F(Waiting, CancelingAnotherStatementDoesNotEndTheBlockedCalls) {
   EXPECT_EQ(m_buffer[0], 1);
 }
 
+TEST_F(Waiting, DisconnectingCancelsTheBlockedCalls) {
+  const SQLHANDLE repeating = Allocate(SQL_HANDLE_STMT, m_connection);
+  m_threads.emplace_back([=] {
+    while (SQLExecDirect(repeating, Text("wait"), SQL_NTS) != SQL_INVALID_HANDLE) continue;
+  });
+  ScriptedExecutor::s_isHeld = false;  // The test's data source can't cancel this fetch.
+  ScriptedExecutor::s_isHeld.notify_all();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  for (std::thread& thread : m_threads) thread.join();
+  EXPECT_EQ(m_executed, SQL_ERROR);
+}
+
 // Another thread is blocked while it frees an environment, so it holds the lifecycle lock.
 TEST_F(Waiting, AnInvalidHandleIsRejectedAtOnce) {
   static std::atomic<int> s_step;

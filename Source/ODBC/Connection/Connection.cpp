@@ -146,14 +146,17 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 }
 
 SQLRETURN Connection::SQLDisconnect() {
-  // Cancel asynchronous calls instead of waiting for them. The thread that disconnects is usually the only
-  // one that could cancel them.
-  if (HasPendingTasks()) {
-    if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
-      return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
-    for (const auto& statement : GetStatements()) statement->CancelPendingTask();
+  if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
+    return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
+  // Cancel the running calls instead of waiting for them.
+  m_isDisconnecting = true;
+  {
+    const std::lock_guard lock(m_childrenLock);
+    for (const auto& statement : m_statements) statement->CancelRunningCall();
   }
-  return RunIfAllowed(kDisconnect, Lock(), [&] {
+  const auto connectionLock = Lock();
+  m_isDisconnecting = false;
+  return RunIfAllowed(kDisconnect, connectionLock, [&] {
     if (m_transactions.IsInTransaction()) {
       if (!m_transactions.IsSuspended()) kErrors.transactionAtDisconnect.Throw();
       GetLog().Log(LogLevel::Warning, "Kovra::ODBC", "Connection", kDisconnect.name,
