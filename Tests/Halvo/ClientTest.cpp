@@ -79,13 +79,13 @@ TEST(Client, RemovesCatalogNamesFromQueries) {
   const auto environment = product.CreateEnvironment();
   TestConnection connection(*environment);
   ASSERT_EQ(connection.TryToConnect(kSample), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", {}),
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", nullptr, {}),
             u"SELECT * FROM cp.t, other.cp.t");
   ASSERT_EQ(connection.TryToConnect(std::string(kSample) + "Catalog=other"), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", {}),
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM drill.cp.t, other.cp.t", nullptr, {}),
             u"SELECT * FROM drill.cp.t, cp.t");
   ASSERT_EQ(connection.TryToConnect(std::string(kSample) + "AdvancedProperties=RemoveQryCatalog=0"), "");
-  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM DRILL.cp.t", {}), u"SELECT * FROM DRILL.cp.t");
+  EXPECT_EQ(connection.ToNativeSQL(u"SELECT * FROM DRILL.cp.t", nullptr, {}), u"SELECT * FROM DRILL.cp.t");
 }
 
 TEST(Client, ConnectsFromManyThreads) {
@@ -102,7 +102,7 @@ TEST(Client, ConnectsFromManyThreads) {
         connected +=
             connection.TryToConnect(std::string(kSample) + "AdvancedProperties=QueryTimeout=" + timeout)
                 .empty();
-        connection.ToNativeSQL(u"SELECT * FROM drill.cp.t", {});
+        connection.ToNativeSQL(u"SELECT * FROM drill.cp.t", nullptr, {});
         connection.Commit();
         connection.Disconnect();
       }

@@ -71,7 +71,7 @@ class TestServer : public DSI::TestConnection {
   void BeginTransaction() override { Record("Begin"); }
   void Commit() override { Record("Commit"); }
   void Rollback() override { Record("Rollback"); }
-  kovra_wstring ToNativeSQL(const kovra_wstring& sql, std::stop_token) override {
+  kovra_wstring ToNativeSQL(const kovra_wstring& sql, DSI::IStatement*, std::stop_token) override {
     if (sql == u"untranslatable") throw DSI::DSIException(u"FuncNotSupported");
     if (sql == u"BEGIN") GetTransactionStateListener()->NotifyBegin();
     if (sql == u"ROLLBACK") GetTransactionStateListener()->NotifyRollback(false);

@@ -88,9 +88,11 @@ class IConnection : public IWarningSource, public IAttributeSource {
   // replace them.
   virtual const Support::TypeFactoryProvider& GetTypeFactoryProvider() const = 0;
 
-  // Translates a SQL statement into the data source's dialect. Throws HY008 if a stop is requested while it
-  // waits for the server.
-  virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token /*stop*/) {
+  // Translates a SQL statement into the data source's dialect. `statement` will execute it, and is null if
+  // the application only requests the translation. Throws HY008 if a stop is requested while it waits for the
+  // server.
+  virtual Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, IStatement* /*statement*/,
+                                             std::stop_token /*stop*/) {
     return sql;
   }
 

@@ -99,7 +99,8 @@ BatchResult IStatement::ExecuteBatch(const std::vector<Support::kovra_wstring>& 
     if (translates)
       KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::DSI", "IStatement", "ExecuteBatch",
                 "Query before IConnection::ToNativeSql: %s", text.GetAsUtf8().c_str());
-    const Support::kovra_wstring sql = translates ? connection.ToNativeSQL(text, stop) : text;
+    StartTimeout();
+    const Support::kovra_wstring sql = translates ? connection.ToNativeSQL(text, this, stop) : text;
     if (tracesQueries)
       KOVRA_LOG(GetLog(), LogLevel::Info, "Kovra::DSI", "IStatement", "ExecuteBatch", "Executing query: %s",
                 sql.GetAsUtf8().c_str());

@@ -31,6 +31,10 @@ class IStatement : public IWarningSource, public IAttributeSource {
   // application sets.
   virtual void OnCursorNameChanged(const Support::kovra_wstring& /*name*/) {}
 
+  // Starts the time that SQL_ATTR_QUERY_TIMEOUT gives to an ODBC call. The ODBC layer calls this function
+  // under the statement lock, before it prepares or executes anything. It doesn't do so for fetches.
+  virtual void StartTimeout() {}
+
   // Executes SQL statements in order. They must have no parameters and produce no result set. Errors are
   // returned in the result, and warnings go to the warning listener as they occur. The batch continues after
   // an error unless DSI_CONN_BATCH_FLAGS contains kBatchStopsAtError.

@@ -77,25 +77,31 @@ void HalvoClient::DetectServer() {
       m_hasServerMetadataSupport ? "true" : "false");
 }
 
-bool HalvoClient::IsCatalog(const Support::kovra_wstring& name, std::stop_token stop) {
+bool HalvoClient::IsCatalog(const Support::kovra_wstring& name, std::stop_token stop,
+                            StatementDeadline deadline) {
   std::unique_lock lock(m_catalogsLock);
   if (m_catalogs.empty()) {
     // The lock is released during the request, because a thread that waits for a mutex can't be canceled.
     lock.unlock();
-    auto catalogs = ReadCatalogs(std::move(stop));
+    auto catalogs = ReadCatalogs(std::move(stop), deadline);
     lock.lock();
     m_catalogs = std::move(catalogs);
   }
   return std::ranges::any_of(m_catalogs, [&](const auto& catalog) { return name.IsEqual(catalog, false); });
 }
 
-std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token stop) {
+std::vector<Support::kovra_wstring> HalvoClient::ReadCatalogs(std::stop_token stop,
+                                                              StatementDeadline deadline) {
   std::vector<Support::kovra_wstring> names;
   if (m_hasServerMetadataSupport && m_settings.isCatalogGiven) {
     names.push_back(Support::Utf8ToWString(m_settings.catalog));
   } else if (m_hasServerMetadataSupport) {
+    // QueryTimeout still applies, because the statement can succeed without the response.
+    if (deadline && m_settings.queryTimeout > 0)
+      deadline = std::min(*deadline,
+                          std::chrono::steady_clock::now() + std::chrono::seconds(m_settings.queryTimeout));
     const auto catalogs = SendAndWait<std::vector<Drill::meta::CatalogMetadata>>(
-        stop, {}, [this](auto... arguments) { m_metadata->getCatalogs("%", arguments...); });
+        stop, deadline, [this](auto... arguments) { m_metadata->getCatalogs("%", arguments...); });
     if (stop.stop_requested())
       KOVRA_THROW(HVException(HVErrors::kQueryCanceled, {u"Reading the catalog names"}));
     if (catalogs) {

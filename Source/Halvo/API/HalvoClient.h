@@ -114,7 +114,7 @@ class HalvoClient {
   Drill::Metadata* GetMetadata() const { return m_metadata.get(); }
   // Returns whether `name` is the name of a catalog, ignoring case. The first call may request the names from
   // the server; it throws HY008 if `stop` cancels that request.
-  bool IsCatalog(const Support::kovra_wstring& name, std::stop_token stop);
+  bool IsCatalog(const Support::kovra_wstring& name, std::stop_token stop, StatementDeadline deadline);
   // Returns whether the driver uses the server's prepare and metadata requests. If not, it uses ordinary
   // queries for both.
   bool HasServerMetadataSupport() const { return m_hasServerMetadataSupport; }
@@ -136,7 +136,7 @@ class HalvoClient {
   };
 
   void DetectServer();
-  std::vector<Support::kovra_wstring> ReadCatalogs(std::stop_token stop);
+  std::vector<Support::kovra_wstring> ReadCatalogs(std::stop_token stop, StatementDeadline deadline);
   void CloseStatement(Drill::QueryHandle request);
 
   Support::ILogger& m_log;

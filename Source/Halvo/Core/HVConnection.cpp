@@ -62,13 +62,16 @@ const Support::TypeFactoryProvider& HVConnection::GetTypeFactoryProvider() const
   return m_usesCustomTypes ? m_customTypes : DSCommonConnection::GetTypeFactoryProvider();
 }
 
-kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, std::stop_token stop) {
+kovra_wstring HVConnection::ToNativeSQL(const kovra_wstring& sql, DSI::IStatement* statement,
+                                        std::stop_token stop) {
   const kovra_wstring text =
       m_settings.convertToCast ? RewriteFunctionEscapes(sql, m_settings.identifierQuote) : sql;
   if (!m_settings.removeQryCatalog) return text;
+  const StatementDeadline deadline =
+      statement ? static_cast<HVStatement*>(statement)->GetDeadline() : std::nullopt;
   return DriverSupport::DSCatalogStripUtil::StripCatalog(
       text, m_settings.identifierQuote,
-      [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop); });
+      [&](const kovra_wstring& name) { return m_client->IsCatalog(name, stop, deadline); });
 }
 
 void HVConnection::HandleConnect(const DSIConnSettingRequestMap& request) {

@@ -21,7 +21,8 @@ class HVConnection : public DriverSupport::DSCommonConnection {
   // connection.
   Support::AttributeData GetProperty(std::int32_t id) const override;
   // Applies the ConvertToCast and RemoveQryCatalog settings to a statement.
-  Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, std::stop_token stop) override;
+  Support::kovra_wstring ToNativeSQL(const Support::kovra_wstring& sql, DSI::IStatement* statement,
+                                     std::stop_token stop) override;
   const Support::TypeFactoryProvider& GetTypeFactoryProvider() const override;
   // Returns whether a setting's value must be hidden in logs.
   bool IsSensitiveSettingKey(const Support::kovra_wstring& key) const override;

@@ -17,9 +17,11 @@ class HVStatement : public DSI::DSIStatement {
   std::unique_ptr<DSI::IDataEngine> CreateDataEngine() override;
   void SetProperty(std::int32_t id, Support::AttributeData value) override;
 
-  // Starts the time that SQL_ATTR_QUERY_TIMEOUT gives to an ODBC call. GetDeadline returns its end.
-  void StartTimeout();
+  // HVResultSet also calls this function, before a fetch waits for the server.
+  void StartTimeout() override;
+  // Returns the end of the time that StartTimeout has started.
   StatementDeadline GetDeadline() const { return m_deadline; }
+  bool HasTimedOut() const { return m_deadline && std::chrono::steady_clock::now() >= *m_deadline; }
 
   const HVConnectionSettings& GetSettings() const { return m_settings; }
   HalvoClient& GetClient() const { return m_client; }

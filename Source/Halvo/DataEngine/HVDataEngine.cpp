@@ -12,12 +12,11 @@ using Support::kovra_wstring;
 
 std::unique_ptr<DSI::IQueryExecutor> HVDataEngine::Prepare(const kovra_wstring& text, Purpose purpose,
                                                            std::stop_token stop) {
-  m_statement.StartTimeout();
   const kovra_wstring sql(RemoveFinalSemicolon(text.GetView(), m_statement.GetSettings().identifierQuote));
   std::unique_ptr<HVResultSet> result = CreateResult(sql);
   if (purpose == Purpose::Prepare) Describe(*result, stop);
   result->WarnOfUnsupportedColumns();
-  return std::make_unique<HVQueryExecutor>(m_statement, std::move(result), purpose);
+  return std::make_unique<HVQueryExecutor>(std::move(result));
 }
 
 std::unique_ptr<HVResultSet> HVDataEngine::CreateResult(const kovra_wstring& sql) const {

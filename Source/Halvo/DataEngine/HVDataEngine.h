@@ -19,7 +19,6 @@ class HVDataEngine : public DSI::DSIDataEngine {
 
  private:
   std::unique_ptr<DSI::DSIMetadataSource> MakeNewMetadataTable(const DSI::MetadataRequest& request) override {
-    m_statement.StartTimeout();
     return CreateCatalogSource(m_statement, request);
   }
 

@@ -68,6 +68,8 @@ void HVResultSet::Start(std::stop_token stop, Send send) {
   CloseCursor();
   m_stop = std::move(stop);
   if (m_stop.stop_requested()) ThrowCanceled();
+  // The time may have run out while the driver read the catalog names.
+  if (m_statement.HasTimedOut()) ThrowQueryError(Drill::QRY_TIMEOUT, {}, m_sql, m_statement);
   m_queue.Open();
   m_request = send();
   if (m_statement.GetDeadline()) m_statement.GetClient().RemoveTimeout(m_request.get());

@@ -42,11 +42,9 @@ void ThrowQueryError(Drill::status_t status, const std::string& errorText, const
   text += sql.GetAsUtf8();
   HVUtils::TruncateErrorMessage(text, settings, statement.GetLog());
   HVError error = GetError(status, rejection);
-  const StatementDeadline deadline = statement.GetDeadline();
-  const bool hasPassedDeadline = deadline && std::chrono::steady_clock::now() >= *deadline;
   if (IsServerCommunicationError(status, errorText)) error.state = HVErrors::kConnectionLost.state;
   Support::MessageParameters parameters{Support::Utf8ToWString(text)};
-  if (status == Drill::QRY_TIMEOUT && hasPassedDeadline) {
+  if (status == Drill::QRY_TIMEOUT && statement.HasTimedOut()) {
     error = HVErrors::kStatementTimeout;
     parameters.emplace_back(std::to_string(statement.Get(DSI::DSI_STMT_QUERY_TIMEOUT)));
   } else if (status == Drill::QRY_TIMEOUT) {

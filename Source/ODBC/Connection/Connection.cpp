@@ -397,7 +397,7 @@ SQLRETURN Connection::SQLGetFunctions(SQLUSMALLINT function, SQLUSMALLINT* suppo
 
 SQLRETURN Connection::SQLNativeSqlW(const kovra_wstring& text, const TextOut& output) {
   return RunIfAllowed(kNativeSql, LockSessionShared(), [&] {
-    const kovra_wstring native = m_connection->ToNativeSQL(text, {});
+    const kovra_wstring native = m_connection->ToNativeSQL(text, nullptr, {});
     KOVRA_LOG(GetLog(), LogLevel::Debug, "Kovra::ODBC", "Connection", kNativeSql.name,
               "Query Before: %s, Query After: %s", text.GetAsUtf8().c_str(), native.GetAsUtf8().c_str());
     output.Write(native, GetDiagManager());

@@ -148,6 +148,7 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
     if (stop.stop_requested() || m_connection->IsDisconnecting()) ThrowCanceled();
     if (connectionLock) transactions.BeginTransaction();
     call.Begin();
+    m_statement->StartTimeout();
     const SQLRETURN bodyResult = body(stop);
     // The body may have finished without noticing a cancel. Its results are unreadable nevertheless, so the
     // call must fail.
@@ -248,7 +249,8 @@ void Statement::Prepare(const kovra_wstring& text, DSI::IDataEngine::Purpose pur
   const bool translates = driver.Get(DSI::DSI_DRIVER_TRANSLATE_SQL) == 1;
   m_query = std::make_unique<QueryManager>(
       *m_statement, GetDriver(), GetDiagManager(),
-      translates ? m_connection->GetDSIConnection().ToNativeSQL(text, stop) : text, purpose, stop);
+      translates ? m_connection->GetDSIConnection().ToNativeSQL(text, m_statement.get(), stop) : text,
+      purpose, stop);
   if (purpose == DSI::IDataEngine::Purpose::Prepare && IsAutoIpdEnabled())
     PopulateParameters();
   else

@@ -153,13 +153,13 @@ TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
     Application application(LocalConnectionString(server.port, "AdvancedProperties={" + settings + "}"));
     if (isSetByApplication) SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(1), 0);
     const auto start = std::chrono::steady_clock::now();
-    SQLRETURN result = application.Execute("SELECT full_name FROM cp.`employee.json`");
+    SQLRETURN result = application.Execute("SELECT full_name FROM DRILL.cp.`employee.json`");
     while (result == SQL_SUCCESS) result = SQLFetch(application.statement);
     EXPECT_THAT(application.GetError(), testing::StartsWith("HYT00")) << settings;
     EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
   };
   std::vector<std::future<void>> queries;
-  // The server stops sending at the prepare response, at the query id, or at a record batch.
+  // The server stops sending at the catalog names, at the query id, or at a record batch.
   for (const std::string fault : {"fault=silence@3", "fault=silence@4", "fault=silence@6"}) {
     queries.push_back(std::async(std::launch::async, expectTimeout, "QueryTimeout=1;" + fault, false));
     queries.push_back(std::async(std::launch::async, expectTimeout, fault, true));
