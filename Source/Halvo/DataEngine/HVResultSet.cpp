@@ -72,7 +72,6 @@ void HVResultSet::Start(std::stop_token stop, Send send) {
   if (m_statement.HasTimedOut()) ThrowQueryError(Drill::QRY_TIMEOUT, {}, m_sql, m_statement);
   m_queue.Open();
   m_request = send();
-  if (m_statement.GetDeadline()) m_statement.GetClient().RemoveTimeout(m_request.get());
   m_canceler.emplace(m_stop, Canceler{*this});
 }
 
@@ -134,7 +133,10 @@ void HVResultSet::CloseCursor() {
 
 RecordBatchPtr HVResultSet::ReceiveBatch() {
   if (!m_request) return nullptr;
-  std::optional<BatchQueue::Item> item = m_queue.Pop(m_statement.GetDeadline());
+  const StatementDeadline deadline = m_statement.GetDeadline();
+  // The application may have set its first limit after the execution.
+  if (deadline) m_statement.GetClient().RemoveTimeout(m_request.get());
+  std::optional<BatchQueue::Item> item = m_queue.Pop(deadline);
   if (!item) ThrowCanceled();
   if (item->batch) return std::move(item->batch);
   EndRequest();

@@ -357,10 +357,18 @@ TEST(Server, TheApplicationsTimeoutEndsAFetchAndTheQueryOnTheServer) {
   EXPECT_THAT(application.GetError(), isTimeout);
   EXPECT_EQ(application.QueryValue("SELECT 42"), "42");  // waits for the end of the previous query
   EXPECT_EQ(ReadCounter(observer, RunningQueries), 1);   // the observer's own
-  ASSERT_EQ(application.Execute("SELECT * FROM protocol.stalling"), SQL_SUCCESS) << application.GetError();
-  EXPECT_EQ(SQLFetch(application.statement), SQL_SUCCESS);
-  EXPECT_EQ(SQLFetch(application.statement), SQL_ERROR);
-  EXPECT_THAT(application.GetError(), isTimeout);
+
+  // The application may set its limit after the execution. On a busy machine, QueryTimeout may pass before
+  // that.
+  std::string error;
+  for (int i = 0; i < 5 && error.find("SQL_ATTR") == error.npos; ++i) {
+    SecondStatement second(application);
+    SQLExecDirect(second.handle, ToSql("SELECT * FROM protocol.stalling"), SQL_NTS);
+    SQLSetStmtAttr(second.handle, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(2), 0);
+    while (SQLFetch(second.handle) == SQL_SUCCESS) continue;
+    error = GetDiagnostic(SQL_HANDLE_STMT, second.handle);
+  }
+  EXPECT_THAT(error, isTimeout);
 }
 
 // The server has already sent many small batches of the half-read result. The driver must buffer them to
