@@ -69,6 +69,12 @@ TEST(Channel, AQueryFailsIfItsUnreadBatchesFillTheMemory) {
   writer.add_message(Protocol::QueryData::kQueryId, id);
   writer.add_string(Protocol::QueryData::kRecordBatchDef, std::string(kBatchSize, '\0'));
   const std::string message = EncodeMessage(MessageMode::Request, 1, RpcType::QueryData, batch);
+  EXPECT_NO_THROW({  // Batches that have been read don't count.
+    for (std::size_t sent = 0; sent < 2 * kMaxQueuedSize; sent += kBatchSize) {
+      peer.send(message);
+      channel.nextBatch(*query, stop);
+    }
+  });
   for (std::size_t sent = 0; sent < 10 * kMaxQueuedSize; sent += kBatchSize) peer.send(message);
   try {
     channel.nextBatch(*query, stop);
