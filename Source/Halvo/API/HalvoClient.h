@@ -113,7 +113,7 @@ class HalvoClient {
   // Returns the client library's metadata interface, or null if it has none for this connection.
   Drill::Metadata* GetMetadata() const { return m_metadata.get(); }
   // Returns whether `name` is the name of a catalog, ignoring case. The first call may request the names from
-  // the server; it throws HY008 if `stop` cancels that request.
+  // the server; it throws HY008 if `stop` cancels that request, and assumes "DRILL" if `deadline` passes.
   bool IsCatalog(const Support::kovra_wstring& name, std::stop_token stop, StatementDeadline deadline);
   // Returns whether the driver uses the server's prepare and metadata requests. If not, it uses ordinary
   // queries for both.
