@@ -148,7 +148,8 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 SQLRETURN Connection::SQLDisconnect() {
   if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
     return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
-  // Cancel the running calls instead of waiting for them.
+  // Cancel the running calls instead of waiting for them. No allocation may fail while the flag is set, so
+  // this function doesn't call GetStatements.
   m_isDisconnecting = true;
   {
     const std::lock_guard lock(m_childrenLock);
