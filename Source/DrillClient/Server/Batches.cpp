@@ -1,5 +1,6 @@
 #include "DrillClient/Server/Batches.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "DrillClient/Server/Fields.h"
@@ -16,6 +17,11 @@ namespace {
 // take one bit per row or no bytes at all.
 constexpr std::int32_t kMaxRows = 65536;
 
+// The limits for the JSON of all nested columns. JSON is often several times as long as the server's vectors,
+// but a small message must not fill the memory.
+constexpr std::size_t kMaxJsonGrowth = 16;
+constexpr std::size_t kMinJsonLimit = std::size_t(256) << 20, kMaxJsonLimit = std::size_t(1) << 30;
+
 // Fails the query. The connection remains usable, because the message is well-formed.
 [[noreturn]] void RefuseColumn(const FieldMetadata& field, const std::string& content) {
   throw DrillClientError{QRY_FAILURE,
@@ -27,7 +33,10 @@ constexpr std::int32_t kMaxRows = 65536;
 class BatchParser {
  public:
   BatchParser(const Message& message, NestedValues nestedValues)
-      : m_nestedValues(nestedValues), m_memory(std::make_shared<Memory>()), m_data(message.data) {
+      : m_nestedValues(nestedValues),
+        m_memory(std::make_shared<Memory>()),
+        m_data(message.data),
+        m_maxJsonSize(std::clamp(kMaxJsonGrowth * m_data.size(), kMinJsonLimit, kMaxJsonLimit)) {
     m_memory->message = message.memory;
     std::string_view batch;
     std::int32_t rows = 0;
@@ -82,7 +91,7 @@ class BatchParser {
   const std::shared_ptr<Memory> m_memory;
   std::span<char> m_data;
   std::vector<std::string_view> m_fields;
-  std::size_t m_rows = 0, m_jsonSize = 0;
+  std::size_t m_maxJsonSize, m_rows = 0;
   std::span<const char> m_zeros, m_ones;
 };
 
@@ -104,7 +113,7 @@ ValueVector BatchParser::readColumn(const VectorDefinition& column, std::span<ch
 
 ValueVector BatchParser::readNestedColumn(const VectorDefinition& column, std::span<char> bytes) {
   if (m_rows > 0 && !column.isWritten()) return makeNulls(MinorType::VARCHAR);
-  return ConvertToJson(column, bytes, m_rows, m_nestedValues, m_jsonSize);
+  return ConvertToJson(column, bytes, m_rows, m_nestedValues, m_maxJsonSize);
 }
 
 ValueVector BatchParser::makeNulls(MinorType type) {

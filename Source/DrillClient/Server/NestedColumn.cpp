@@ -15,7 +15,6 @@ namespace {
 constexpr int kMaxDepth = 1000;
 constexpr std::size_t kMaxVectors = 1'000'000;
 constexpr std::size_t kMaxEmptyElements = 1'000'000;
-constexpr std::size_t kMaxJsonSize = std::size_t(256) << 20;
 
 // A union has at most one field for each type.
 constexpr std::size_t kMaxUnionFields = static_cast<std::size_t>(MinorType::DICT) + 1;
@@ -44,11 +43,11 @@ char GetTypeNumber(char position) {
 class JsonConverter {
  public:
   JsonConverter(const VectorDefinition& column, std::span<char> bytes, std::size_t rows, NestedValues format,
-                std::size_t& writtenSize)
+                std::size_t& maxSize)
       : m_name(column.metadata.name),
         m_rows(rows),
         m_format(format),
-        m_writtenSize(writtenSize),
+        m_maxSize(maxSize),
         m_column(readVector(column, bytes, rows, 0)) {}
 
   ValueVector convert() {
@@ -58,7 +57,7 @@ class JsonConverter {
       if (const Vector* const value = findValue(m_column, row)) {
         write(*value, row, 0);
         values.append(m_json);
-        m_writtenSize += m_json.size();
+        m_maxSize -= std::min(m_maxSize, m_json.size());
       } else {
         values.appendNull();
       }
@@ -88,7 +87,7 @@ class JsonConverter {
   const std::string m_name;
   const std::size_t m_rows;
   const NestedValues m_format;
-  std::size_t& m_writtenSize;  // by all columns of the batch
+  std::size_t& m_maxSize;  // the length that remains for the JSON of the batch
   ArrayStore m_store;
   std::size_t m_vectorCount = 0;
   const Vector m_column;
@@ -148,7 +147,7 @@ void JsonConverter::readList(Vector& list, ChildReader& children, std::size_t co
     if (elements > 0 && map.children.empty() && list.type == MinorType::DICT) {
       refuse(
           "has lists of Parquet maps, whose keys and values the Drill server drops in a JOIN or UNION ALL. "
-          "Flatten the lists in a subquery before it: FLATTEN(column).");
+          "Flatten the lists in a subquery before it with FLATTEN(column), which leaves out empty lists.");
     }
     return;
   }
@@ -208,7 +207,7 @@ const Vector* JsonConverter::findValue(const Vector& vector, std::size_t index) 
 }
 
 void JsonConverter::write(const Vector& value, std::size_t index, std::size_t depth) {
-  if (m_writtenSize + m_json.size() > kMaxJsonSize) refuseSize();
+  if (m_json.size() >= m_maxSize) refuseSize();
   if (value.kind == Vector::Kind::Map) {
     writeMap(value, index, depth);
   } else if (value.kind == Vector::Kind::List) {
@@ -336,8 +335,8 @@ bool IsNested(const FieldMetadata& column) {
 }
 
 ValueVector ConvertToJson(const VectorDefinition& column, std::span<char> bytes, std::size_t rows,
-                          NestedValues format, std::size_t& writtenSize) {
-  return JsonConverter(column, bytes, rows, format, writtenSize).convert();
+                          NestedValues format, std::size_t& maxSize) {
+  return JsonConverter(column, bytes, rows, format, maxSize).convert();
 }
 
 void DescribeAsJson(FieldMetadata& column) {

@@ -208,12 +208,15 @@ TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
   const Column wideUnion{UNION, DataMode::Optional, "", {fields}};
   EXPECT_THROW(ReadColumn(1, wideUnion, NestedValues::Json), DamagedMessage);
 
-  // The limit for the JSON applies to the whole batch. Each of these columns has 160 MB, from a few
-  // kilobytes.
+  // The limit for the JSON applies to the whole batch. Each of these two columns has 160 MB, from a few
+  // kilobytes. A batch of 25 MB may have that much.
   const Column flags{BIT, DataMode::Required, std::string(4000, '\0')};
   const Column longName = Named(std::string(5000, 'n'), {MAP, DataMode::Required, ""});
   const Column map{MAP, DataMode::Required, "", {longName, flags}};
-  EXPECT_THROW(ReadBatch(Receive(Encode(32'000, {map, map})).at(0), NestedValues::Json), DrillClientError);
+  std::vector<Column> columns{map, map};
+  EXPECT_THROW(ReadBatch(Receive(Encode(32'000, columns)).at(0), NestedValues::Json), DrillClientError);
+  columns.resize(100, {BIGINT, DataMode::Required, std::string(32'000 * 8, '\0')});
+  EXPECT_NO_THROW(ReadBatch(Receive(Encode(32'000, columns)).at(0), NestedValues::Json));
 }
 
 // Without this limit, a BIT column would let a batch of 4 MB claim 33 million rows.
