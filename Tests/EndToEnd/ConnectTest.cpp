@@ -65,15 +65,15 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
       {"Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
       {longLine + "\r", ""},
       {longLine + ";EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
-      {"AdvancedProperties=IncludedSchemas=a\naa;EnforceSaslEncrypt=1",  // as odbcinst would write the last
-                                                                         // case
-       "(40077) The setting EnforceSaslEncrypt has no effect outside AdvancedProperties"},
+      // odbcinst splits such a line when it rewrites the file.
+      {longLine.substr(0, 990) + "\naaa\nSchema=cp", ""},
+      {longLine.substr(0, 990) + ";Enforce\nSaslEncrypt=1\nSchema=cp", "(40080) An entry AdvancedProperties"},
       // An entry that doesn't count must not ask for protection.
-      {"SSL=0\nssl = 1", "(40080) unixODBC ignores an entry ssl"},
+      {"SSL=0\nssl = 1", "(40080) An entry ssl"},
       {"AdvancedProperties=QueryTimeout=5\nAdvancedProperties=EnforceSaslEncrypt=1",
-       "(40080) unixODBC ignores an entry AdvancedProperties"},
-      {"[Changed]\nSSL=1", "(40080) unixODBC ignores an entry SSL"},
-      {"  SSL=1", "(40080) unixODBC ignores an entry SSL"},
+       "(40080) An entry AdvancedProperties"},
+      {"[Changed]\nSSL=1", "(40080) An entry SSL"},
+      {"  SSL=1", "(40080) An entry SSL"},
   };
   // This is the system's file. PrivateConfiguration sets the user's file to another one.
   const std::string path = std::string(std::getenv("ODBCSYSINI")) + "/odbc.ini";

@@ -250,8 +250,9 @@ TEST(Connect, RefusesProtectionThatOnlyTheDriverWideSettingsAskFor) {
       {"SSL=1", "SSL=0", ssl},
       {"SSL=1", "SSL=1", ""},
       {"SSL=0", "", ""},
-      {"enforcesaslencrypt=yes", "SSL=1", sasl},
-      {"enforcesaslencrypt=yes", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", ""},
+      {"SSL=1\nMin_TLS=1.3", "SSL=1|Min_TLS=1.2", "HY000 [Kovra][Drill] (40078) The setting Min_TLS"},
+      {"enforcesaslencrypt=1", "SSL=1", sasl},
+      {"enforcesaslencrypt=1", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", ""},
   };
   for (const auto& [driverWide, settings, expected] : cases) {
     SCOPED_TRACE(driverWide + " and " + settings);

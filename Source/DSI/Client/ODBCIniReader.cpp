@@ -62,9 +62,7 @@ std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name) {
       continue;
     }
     const std::size_t equals = std::min(text.find('='), text.size());
-    // odbcinst splits long lines when it rewrites the file, so a key can follow the rest of a value.
-    const std::size_t keyStart = text.rfind(';', equals) + 1;
-    const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(keyStart, equals - keyStart)));
+    const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(0, equals)));
     const bool isRepeated = std::ranges::any_of(
         entries, [&](const Entry& entry) { return !entry.isIgnored && entry.key.IsEqual(key, false); });
     const bool isSkipped = key.IsEmpty() || (skipsIndented && text.data() > line.data());

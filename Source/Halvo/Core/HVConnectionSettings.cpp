@@ -1,6 +1,7 @@
 #include "Halvo/Core/HVConnectionSettings.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "DSI/Client/DSIConnection.h"
 #include "DSI/Client/ODBCIniReader.h"
@@ -359,9 +360,10 @@ void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnS
   DSIConnSettingRequestMap driverWide;
   for (const HVSetting& setting : settings) {
     const Variant* own = setting.Find(given);
-    if (own && own->GetBoolValue()) continue;
     for (const char16_t* name : {setting.key, setting.legacyKey}) {
-      if (name) driverWide[name] = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
+      if (!name) continue;
+      const Variant value = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
+      if (!own || *own != value) driverWide[name] = value;
     }
   }
   CheckMisplaced(settings, driverWide, HVErrors::kInDriverWideSettings);
@@ -422,16 +424,24 @@ void CheckDataSource(const DSIConnSettingRequestMap& given, const DSIConnSetting
     const Variant* value = DSIConnection::GetOptionalSetting(key, settings);
     return value ? value->GetWStringValue() : u"";
   };
-  for (const auto& [key, value, isIgnored] : DSI::ODBCIniReader::ReadDataSource(getText(given, u"DSN"))) {
-    const auto setting =
-        std::ranges::find_if(kConnectionSettings, [&](const HVSetting& row) { return row.IsNamed(key); });
-    if (!isIgnored || setting == std::end(kConnectionSettings)) continue;
+  kovra_wstring rest;  // the entries after the current one
+  for (const auto& entry : DSI::ODBCIniReader::ReadDataSource(getText(given, u"DSN")) | std::views::reverse) {
+    const auto& [key, value, isIgnored] = entry;
     const kovra_wstring read = getText(entries, key);
-    const bool isLost =
-        setting->strengthensSecurity
-            ? Variant(value).GetBoolValue() && value != read && IsEmpty(setting->Find(given))
-            : key.IsEqual(kAdvancedPropertiesKey, false) && !GetMissingProtection(read, value).empty();
+    bool isLost = false;
+    if (key.IsEqual(kAdvancedPropertiesKey, false)) {
+      // odbcinst splits lines after 999 bytes when it rewrites the file.
+      const bool canBeSplit = value.GetAsUtf8().size() > 900;
+      isLost =
+          (isIgnored || canBeSplit) && !GetMissingProtection(read, canBeSplit ? value + rest : value).empty();
+    } else if (isIgnored) {
+      const auto setting =
+          std::ranges::find_if(kConnectionSettings, [&](const HVSetting& row) { return row.IsNamed(key); });
+      isLost = setting != std::end(kConnectionSettings) && setting->strengthensSecurity &&
+               Variant(value).GetBoolValue() && value != read && IsEmpty(setting->Find(given));
+    }
     if (isLost) KOVRA_THROW(HVException(HVErrors::kEntryIgnored, {key}));
+    rest = key + u"=" + value + rest;
   }
 }
 

@@ -125,8 +125,13 @@ void WriteConfiguration(const std::string& path, const std::string& section, con
 std::vector<std::string> ReadSectionLines(const std::string& path, const std::string& section,
                                           IniSyntax syntax) {
   std::vector<std::string> result;
+  bool hasSection = false;
   for (const Line& line : ReadLines(std::ifstream(path), section, syntax)) {
-    if (line.isInSection && !line.GetContent().empty()) result.push_back(line.text);
+    if (line.GetContent().empty()) continue;
+    hasSection |= line.text.starts_with('[');
+    // unixODBC ignores a file that has an entry or a byte order mark before its first section.
+    if (syntax == IniSyntax::OdbcIni && !hasSection) return {};
+    if (line.isInSection) result.push_back(line.text);
   }
   return result;
 }
