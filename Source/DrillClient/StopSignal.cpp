@@ -13,10 +13,10 @@ bool StopSignal::isSet() const {
 }
 
 void StopSignal::check() const {
+  if (!isSet()) return;
   if (m_canceled.stop_requested()) throw DrillClientError{QRY_CANCELED, "The query was canceled."};
-  if (isSet())
-    throw DrillClientError{
-        QRY_TIMEOUT, "The server sent no response for " + std::to_string(m_timeout.load().count()) + " s."};
+  throw DrillClientError{
+      QRY_TIMEOUT, "The server sent no response for " + std::to_string(m_timeout.load().count()) + " s."};
 }
 
 void StopSignal::sleep(std::chrono::milliseconds duration) const {
