@@ -65,6 +65,8 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
       {"Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
       {longLine + "\r", ""},
       {longLine + ";EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
+      {"AdvancedProperties={EnforceSaslEncrypt=1;IncludedSchemas=" + std::string(900, 'a') + "}\nSchema=cp",
+       "(40075) EnforceSaslEncrypt=1 requires encryption"},
       // odbcinst splits such a line when it rewrites the file.
       {longLine.substr(0, 990) + "\naaa\nSchema=cp", ""},
       {longLine.substr(0, 990) + ";Enforce\nSaslEncrypt=1\nSchema=cp", "(40080) An entry AdvancedProperties"},

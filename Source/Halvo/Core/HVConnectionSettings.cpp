@@ -430,10 +430,12 @@ void CheckDataSource(const DSIConnSettingRequestMap& given, const DSIConnSetting
     const kovra_wstring read = getText(entries, key);
     bool isLost = false;
     if (key.IsEqual(kAdvancedPropertiesKey, false)) {
-      // odbcinst splits lines after 999 bytes when it rewrites the file.
+      // odbcinst splits lines after 999 bytes when it rewrites the file. The end of a long value can
+      // therefore be in the following entries.
       const bool canBeSplit = value.GetAsUtf8().size() > 900;
-      isLost =
-          (isIgnored || canBeSplit) && !GetMissingProtection(read, canBeSplit ? value + rest : value).empty();
+      const kovra_wstring wanted =
+          canBeSplit ? Support::Utf8ToWString(UnwrapAdvancedProperties(value)) + rest : value;
+      isLost = (isIgnored || canBeSplit) && !GetMissingProtection(read, wanted).empty();
     } else if (isIgnored) {
       const auto setting =
           std::ranges::find_if(kConnectionSettings, [&](const HVSetting& row) { return row.IsNamed(key); });
