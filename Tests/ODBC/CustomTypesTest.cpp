@@ -44,14 +44,28 @@ class SqlTypeFactory : public SqlTypeMetadataFactory {
   }
 };
 
+class Warning : public ConversionResult {
+ public:
+  Warning() : ConversionResult(CONV_CUSTOM_STATE, kNoDirection) {}
+  bool PostToDiagnostics(IWarningListener& diagnostics, std::int32_t column, std::int32_t row,
+                         bool) const override {
+    diagnostics.PostWarning(
+        ErrorException(DIAG_01000, COMPONENT_DSI, u"FuncNotSupported", MessageParameters(), row, column));
+    return false;
+  }
+};
+
+// Converts the value 3 with a warning.
 class ScalingConverter : public ISqlToCConverter {
   const ConversionResult* Convert(const SqlData& source, SqlCData& target) override {
-    const SQLINTEGER value =
-        source.GetValue<std::int32_t>() * target.GetMetadata().GetField(kFactor).GetInt16Value();
+    const std::int32_t original = source.GetValue<std::int32_t>();
+    const SQLINTEGER value = original * target.GetMetadata().GetField(kFactor).GetInt16Value();
     std::memcpy(target.GetValue(), &value, sizeof value);
     target.SetConvertedLength(sizeof value);
-    return nullptr;
+    return original == 3 ? &m_warning : nullptr;
   }
+
+  const Warning m_warning;
 };
 
 class ConverterFactory : public SqlConverterFactory {
@@ -157,6 +171,14 @@ TEST_F(CustomTypes, FieldsOfACTypeReachItsConverter) {
   EXPECT_EQ(value, 20);
   EXPECT_EQ(SQLGetData(m_statement, 2, kScaledLong, &value, 0, nullptr), SQL_ERROR);
   EXPECT_EQ(GetRecords(SQL_HANDLE_STMT, m_statement, false), "07006");
+
+  // The converter's own warning is about the only row of the third rowset.
+  EXPECT_EQ(SQLFetch(m_statement), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(value, 30);
+  SQLLEN row = 0;
+  EXPECT_EQ(SQLGetDiagField(SQL_HANDLE_STMT, m_statement, 1, SQL_DIAG_ROW_NUMBER, &row, 0, nullptr),
+            SQL_SUCCESS);
+  EXPECT_EQ(row, 1);
 }
 
 TEST_F(CustomTypes, FieldsOfASqlTypeReachTheDataSource) {

@@ -52,10 +52,13 @@ SQLUSMALLINT FetchDiagnostics::Report(const ConversionResult& result, SQLULEN ro
 void FetchDiagnostics::PostOrThrow(const ConversionResult& result, SQLULEN row, SQLUSMALLINT column) {
   if (!result.IsError()) return m_diagnostics.PostTruncation(ToTruncation(result, row, column));
   const auto rowNumber = static_cast<std::int32_t>(row + 1);
-  const SQLULEN numberInResult = m_rowCount + row + 1;
-  constexpr std::int32_t kUnknownRow = 0;
-  const std::int32_t quotedNumber =
-      std::in_range<std::int32_t>(numberInResult) ? static_cast<std::int32_t>(numberInResult) : kUnknownRow;
+  std::int32_t quotedNumber = rowNumber;
+  if (result.GetKind() == CONV_NUMERIC_OUT_OF_RANGE) {  // Only this message quotes the row.
+    const SQLULEN numberInResult = m_rowCount + row + 1;
+    constexpr std::int32_t kUnknownRow = 0;
+    quotedNumber =
+        std::in_range<std::int32_t>(numberInResult) ? static_cast<std::int32_t>(numberInResult) : kUnknownRow;
+  }
   try {
     result.PostToDiagnostics(m_diagnostics, column, quotedNumber, /*throwErrors=*/true);
   } catch (ErrorException& error) {

@@ -289,6 +289,7 @@ TEST(FetchedValuesTest, StringsFollowTheTextOptions) {
                    .padLeadingIntervalField = true};
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("-.05"), SQL_C_CHAR), "-0.05");
   EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("0.000"), SQL_C_CHAR), "0.000");
+  EXPECT_EQ(Fetch(SQL_DECIMAL, Exact("0e3"), SQL_C_CHAR), "0");
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.columnPrecision = 3}), "01:02:03.000");
   // Only a fetch reports that zeros were truncated.
   EXPECT_EQ(Fetch(SQL_TYPE_TIME, TDWTime{1, 2, 3, 0}, SQL_C_CHAR, {.capacity = 11, .columnPrecision = 3}),

@@ -136,7 +136,8 @@ FormattedText FormatValue(const TDWExactNumericType& value, const Format& format
   char* const end = magnitude.FitsInWord()
                         ? std::to_chars(digits, std::end(text.chars), magnitude.GetWords()[0]).ptr
                         : magnitude.ToString(digits);
-  const std::int32_t scale = value.IsZero() && format.text.numericOmitScaleZeros ? 0 : value.GetScale();
+  std::int32_t scale = value.GetScale();
+  if (value.IsZero() && (scale < 0 || format.text.numericOmitScaleZeros)) scale = 0;
   const std::int32_t wholeDigits = static_cast<std::int32_t>(end - digits) - scale;
   const bool isNegative = !value.IsNonNegative();
   char* begin = digits;
