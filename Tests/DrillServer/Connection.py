@@ -53,7 +53,7 @@ class Connection:
         self.unanswered = set()  # the coordination ids of requests that the client hasn't acknowledged
         self._is_silent = False
         self._schema = ""
-        self.handshake = None
+        self.handshake = self.version = None
         self._queries = {}  # {query id: event that cancels the query}
         self._running = 0  # the number of queries, including those that have no id yet
         self._tasks = set()
@@ -174,13 +174,13 @@ class Connection:
                 setattr(self._options, name, convert(properties[name]))
         self._schema = properties.get("schema", "")
         options = self._options
-        version = tuple(map(int, options.version.split(".")))
-        is_old = version < (1, 10)
+        self.version = tuple(map(int, options.version.split(".")))
+        is_old = self.version < (1, 10)
         mechanisms = [] if is_old else options.mechanisms
 
         response = Messages.BitToUserHandshake(rpc_version=options.rpc_version, status=SUCCESS)
         response.server_infos.name, response.server_infos.version = "Apache Drill Server", options.version
-        response.server_infos.major, response.server_infos.minor, response.server_infos.patch = version
+        response.server_infos.major, response.server_infos.minor, response.server_infos.patch = self.version
         if not is_old:
             response.supported_methods.extend(REQUESTS)
         if handshake.rpc_version != options.rpc_version:

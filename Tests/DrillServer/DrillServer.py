@@ -56,6 +56,7 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.bits            a BIT column whose batches end before, at and after a byte boundary
   protocol.changing        one column whose type changes from batch to batch, and one whose type is constant
   protocol.nested          maps, lists and other types that clients skip
+  protocol.union           a union, whose encoding depends on the version
   protocol.wide            32768 columns
   protocol.renamed         20000 columns, which have other names in each result
   protocol.old_decimals    a decimal in the format of servers before 1.14

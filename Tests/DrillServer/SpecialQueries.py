@@ -126,6 +126,15 @@ def nested(client):
 
 
 @table
+def union(client):
+    """Yields a union with one BIGINT. Servers before 1.18 send the type's number, and later ones its position."""
+    is_old = client.version < (1, 18)
+    types = Column("types", v.UINT1, [v.BIGINT if is_old else v.BIGINT - 1], REQUIRED)
+    fields = Column("internal", v.MAP, [7], REQUIRED, children=[types, Column("bigint", v.BIGINT, [7])])
+    yield [Column("union", v.UNION, [7], children=[fields])]
+
+
+@table
 def wide(client):
     yield [Column(f"c{i}", v.INT, [1]) for i in range(32_768)]
 

@@ -30,13 +30,14 @@ _TO_BYTES = {
 @dataclass
 class Column:
     """A column of a batch. NULL is None, dates and times are milliseconds, decimals are unscaled integers, and
-    intervals are months or tuples of their fields."""
+    intervals are months or tuples of their fields. If a column has children, only these are encoded."""
     name: str
     type: int
     values: list = field(default_factory=list)
     mode: int = OPTIONAL
     precision: int = 0
     scale: int = 0
+    children: list = field(default_factory=list)
 
 
 def _encode_required(type_, values):
@@ -74,8 +75,17 @@ def _encode_repeated(column):
     return repeated, offset_data + data
 
 
+def _encode_parent(column):
+    children, buffers = zip(*map(encode_column, column.children))
+    parent = _describe(column.name, column.type, column.mode, len(column.values), sum(map(len, buffers)))
+    parent.children.extend(children)
+    return parent, b"".join(buffers)
+
+
 def encode_column(column):
     """Returns the Field message that describes a column, and the column's raw data."""
+    if column.children:
+        return _encode_parent(column)
     if column.mode == REPEATED:
         return _encode_repeated(column)
     count = len(column.values)

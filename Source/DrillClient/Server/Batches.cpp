@@ -17,9 +17,9 @@ namespace {
 // take one bit per row or no bytes at all.
 constexpr std::int32_t kMaxRows = 65536;
 
-// The limits for the JSON of all nested columns. JSON is often several times as long as the server's vectors,
-// but a small message must not fill the memory.
-constexpr std::size_t kMaxJsonGrowth = 16;
+// The limits for the JSON of all nested columns. The JSON of a map with many booleans is 40 times as long as
+// the server's vectors, but a small message must not fill the memory.
+constexpr std::size_t kMaxJsonGrowth = 64;
 constexpr std::size_t kMinJsonLimit = std::size_t(256) << 20, kMaxJsonLimit = std::size_t(1) << 30;
 
 // Fails the query. The connection remains usable, because the message is well-formed.

@@ -55,7 +55,7 @@ class JsonConverter {
     for (std::size_t row = 0; row < m_rows; ++row) {
       m_json.clear();
       if (const Vector* const value = findValue(m_column, row)) {
-        write(*value, row, 0);
+        write(value, row, 0);
         values.append(m_json);
         m_maxSize -= std::min(m_maxSize, m_json.size());
       } else {
@@ -72,7 +72,7 @@ class JsonConverter {
   std::size_t readOffsets(Vector& list, ChildReader& children, std::size_t count);
 
   static const Vector* findValue(const Vector& vector, std::size_t index);
-  void write(const Vector& value, std::size_t index, std::size_t depth);
+  void write(const Vector* value, std::size_t index, std::size_t depth);
   void writeMap(const Vector& map, std::size_t index, std::size_t depth);
   void writeList(const Vector& list, std::size_t index, std::size_t depth);
   void writeScalar(const Vector& scalar, std::size_t index);
@@ -206,14 +206,17 @@ const Vector* JsonConverter::findValue(const Vector& vector, std::size_t index) 
   return value->arrays.nulls == nullptr || value->arrays.nulls[index] == 0 ? value : nullptr;
 }
 
-void JsonConverter::write(const Vector& value, std::size_t index, std::size_t depth) {
+// Writes a value that findValue has returned.
+void JsonConverter::write(const Vector* value, std::size_t index, std::size_t depth) {
   if (m_json.size() >= m_maxSize) refuseSize();
-  if (value.kind == Vector::Kind::Map) {
-    writeMap(value, index, depth);
-  } else if (value.kind == Vector::Kind::List) {
-    writeList(value, index, depth);
+  if (value == nullptr) {
+    m_json += "null";
+  } else if (value->kind == Vector::Kind::Map) {
+    writeMap(*value, index, depth);
+  } else if (value->kind == Vector::Kind::List) {
+    writeList(*value, index, depth);
   } else {
-    writeScalar(value, index);
+    writeScalar(*value, index);
   }
 }
 
@@ -227,7 +230,7 @@ void JsonConverter::writeMap(const Vector& map, std::size_t index, std::size_t d
     m_json += isEmpty ? "{\n" : ",\n";
     isEmpty = false;
     m_json.append(kIndent * (depth + 1), ' ') += field.key;
-    write(*value, index, depth + 1);
+    write(value, index, depth + 1);
   }
   if (isEmpty) {
     m_json += "{ }";
@@ -242,11 +245,7 @@ void JsonConverter::writeList(const Vector& list, std::size_t index, std::size_t
   if (offsets != nullptr) {
     for (std::size_t i = offsets[index]; i < offsets[index + 1]; ++i) {
       m_json += i == offsets[index] ? " " : ", ";
-      if (const Vector* const value = findValue(list.children[0], i)) {
-        write(*value, i, depth);
-      } else {
-        m_json += "null";
-      }
+      write(findValue(list.children[0], i), i, depth);
     }
   }
   m_json += " ]";

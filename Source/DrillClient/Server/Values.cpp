@@ -13,6 +13,8 @@ namespace {
 
 constexpr std::int64_t kMillisecondsPerDay = 86'400'000;
 
+__extension__ typedef unsigned __int128 WideInteger;
+
 // Returns the absolute value of a two's complement integer as decimal digits. Returns nullopt if the number
 // has far more than kMaxDecimalDigits digits; the caller checks the exact limit.
 std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
@@ -20,10 +22,21 @@ std::optional<std::string> ToDigits(std::string_view bytes, bool isNegative) {
   static constexpr std::size_t kGroupDigits = 16;
   static constexpr std::uint64_t kGroupLimit = 10'000'000'000'000'000;
   std::array<std::uint64_t, kMaxDecimalDigits / kGroupDigits + 1> groups{};
-  std::size_t count = 1;
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    // Negating inverts all bits and adds one.
-    std::uint64_t carry = static_cast<unsigned char>(isNegative ? ~bytes[i] : bytes[i]);
+  std::size_t count = 0;
+  // Negating inverts all bits and adds one.
+  const auto byteAt = [&](std::size_t i) {
+    return static_cast<unsigned char>(isNegative ? ~bytes[i] : bytes[i]);
+  };
+  // A DECIMAL of up to 38 digits fits into this integer, which is much faster than the loop below.
+  WideInteger start = 0;
+  for (std::size_t i = 0; i < std::min(bytes.size(), sizeof(start)); ++i) start = start << 8 | byteAt(i);
+  start += isNegative && bytes.size() <= sizeof(start);
+  do {
+    groups[count++] = static_cast<std::uint64_t>(start % kGroupLimit);
+    start /= kGroupLimit;
+  } while (start != 0);
+  for (std::size_t i = sizeof(start); i < bytes.size(); ++i) {
+    std::uint64_t carry = byteAt(i);
     carry += isNegative && i + 1 == bytes.size();
     for (std::uint64_t& group : std::span(groups).first(count)) {
       carry += group << 8;

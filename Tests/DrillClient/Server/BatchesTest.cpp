@@ -7,6 +7,7 @@
 #include <random>
 
 #include "DrillClient/Server/Fields.h"
+#include "DrillClient/Server/NestedColumn.h"
 #include "DrillClient/Server/Values.h"
 #include "EncodedBatch.h"
 
@@ -209,14 +210,23 @@ TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
   EXPECT_THROW(ReadColumn(1, wideUnion, NestedValues::Json), DamagedMessage);
 
   // The limit for the JSON applies to the whole batch. Each of these two columns has 160 MB, from a few
-  // kilobytes. A batch of 25 MB may have that much.
+  // kilobytes. A batch of 8 MB may have that much.
   const Column flags{BIT, DataMode::Required, std::string(4000, '\0')};
   const Column longName = Named(std::string(5000, 'n'), {MAP, DataMode::Required, ""});
   const Column map{MAP, DataMode::Required, "", {longName, flags}};
   std::vector<Column> columns{map, map};
   EXPECT_THROW(ReadBatch(Receive(Encode(32'000, columns)).at(0), NestedValues::Json), DrillClientError);
-  columns.resize(100, {BIGINT, DataMode::Required, std::string(32'000 * 8, '\0')});
+  columns.resize(33, {BIGINT, DataMode::Required, std::string(32'000 * 8, '\0')});
   EXPECT_NO_THROW(ReadBatch(Receive(Encode(32'000, columns)).at(0), NestedValues::Json));
+
+  // These elements take no bytes in the message.
+  const Column nulls{
+      LIST, DataMode::Optional, "", {Offsets({0, 1000}), Named("$data$", {LATE, DataMode::Optional, ""})}};
+  const std::string definition = nulls.describe();
+  std::string data = nulls.getData();
+  std::size_t maxSize = 100;
+  EXPECT_THROW(ConvertToJson(ReadDefinition(definition), data, 1, NestedValues::Json, maxSize),
+               DrillClientError);
 }
 
 // Without this limit, a BIT column would let a batch of 4 MB claim 33 million rows.

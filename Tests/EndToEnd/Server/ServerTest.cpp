@@ -198,6 +198,14 @@ TEST(Server, RefusesMoreColumnsThanOdbcCanCount) {
   EXPECT_EQ(application.QueryValue("SELECT 1"), "1");
 }
 
+TEST(Server, ReadsUnionsOfOldAndNewServers) {
+  for (const char* version : {"1.17.0", "1.18.0"}) {
+    const ServerDouble server({"--version", version});
+    Application application(LocalConnectionString(server.port));
+    EXPECT_EQ(application.QueryValue("SELECT * FROM protocol.union"), "7") << version;
+  }
+}
+
 // The columns of protocol.counters.
 enum Counter : SQLUSMALLINT {
   FloodBatches = 1,
