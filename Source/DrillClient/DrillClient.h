@@ -377,7 +377,8 @@ class DrillClientConfig {
 /// For the host "embedded", the library serves SQLite databases instead of connecting to a server. This mode
 /// has properties of its own:
 /// - dataFolder: each file NAME.db in this folder is the schema NAME. The default is the folder in the
-///   environment variable DRILL_CLIENT_DATA or, without it, SampleData beside the library.
+///   environment variable DRILL_CLIENT_DATA or, without it, SampleData beside the library. Only the latter is
+///   read-only.
 /// - rowsPerBatch: the maximum number of rows in a batch; 4096 by default.
 /// - serverName, serverVersion: the name and version to report in ServerInfo.
 /// - connectStatus, connectError: make connect fail with this status and message.

@@ -203,6 +203,13 @@ TEST_F(Embedded, TheLogHasStatementsButNoSecrets) {
   EXPECT_EQ(std::filesystem::file_size(file), text.str().size());
 }
 
+TEST_F(Embedded, TheSampleDataIsReadOnly) {
+  unsetenv("DRILL_CLIENT_DATA");
+  ASSERT_EQ(connect("local=embedded:1", {{"dataFolder", ""}}), ConnectionStatus::Success);
+  EXPECT_THAT(RunQuery(client, "DELETE FROM cp.`employee.json` WHERE FALSE"),
+              testing::StartsWith("Error 1: The sample data is read-only"));
+}
+
 // Sends a metadata request and returns one line per record, or the error message.
 template <class Record>
 std::string List(DrillClient& client, std::function<void(MetadataListener<Record>, void*, QueryHandle*)> send,

@@ -73,8 +73,8 @@ std::optional<std::string> GetText(const Statement& row, int column) {
   return text;
 }
 
-Connection::Connection(const SchemaFiles& files, const std::string& currentSchema)
-    : m_files(files), m_currentSchema(currentSchema) {
+Connection::Connection(const SchemaFiles& files, const std::string& currentSchema, bool isReadOnly)
+    : m_files(files), m_currentSchema(currentSchema), m_isReadOnly(isReadOnly) {
   // SQLite looks up unqualified names in the main database first, so the current schema is opened as the main
   // database.
   const auto current = files.find(currentSchema);
@@ -148,6 +148,9 @@ int Connection::authorize(int action, const char* schema) {
       return SQLITE_DENY;
   }
   if (schema == nullptr) return SQLITE_OK;
+  // The remaining actions change a schema.
+  if (m_isReadOnly)
+    m_refusal = "The sample data is read-only; set DRILL_CLIENT_DATA to a copy of its folder to change it.";
   if (EqualsIgnoreCase(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA is read-only.";
   if (EqualsIgnoreCase(schema, "temp"))
     m_refusal = "Temporary tables aren't supported; create the table in a schema.";
@@ -272,7 +275,7 @@ void Connection::fillSchemata() {
       compile("INSERT INTO INFORMATION_SCHEMA.SCHEMATA VALUES('DRILL', ?1, 'anonymous', 'embedded', ?2)");
   run(addSchema, {kInformationSchema, "NO"});
   for (const auto& file : m_files) {
-    const bool isReadOnly = sqlite3_db_readonly(m_database.get(), file.first.c_str()) != 0;
+    const bool isReadOnly = m_isReadOnly || sqlite3_db_readonly(m_database.get(), file.first.c_str()) != 0;
     run(addSchema, {file.first, isReadOnly ? "NO" : "YES"});
   }
 }
@@ -369,7 +372,7 @@ LentConnection Engine::connect(const StopSignal& signal) {
       m_idle = std::move(connection->nextIdle);
     }
   }
-  if (!connection) connection = std::make_unique<Connection>(m_files, schema);
+  if (!connection) connection = std::make_unique<Connection>(m_files, schema, m_options.isReadOnly);
   connection->setStopSignal(&signal);
   return {connection.release(), {shared_from_this()}};
 }

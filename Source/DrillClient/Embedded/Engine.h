@@ -35,7 +35,7 @@ using SchemaFiles = std::map<std::string, std::filesystem::path>;
 /// request at a time. Functions throw a DrillClientError on failure.
 class Connection {
  public:
-  Connection(const SchemaFiles& files, const std::string& currentSchema);
+  Connection(const SchemaFiles& files, const std::string& currentSchema, bool isReadOnly);
 
   const std::string& getCurrentSchema() const { return m_currentSchema; }
   /// Sets the signal that interrupts a statement while it runs or waits for a lock. Null removes the signal.
@@ -71,6 +71,7 @@ class Connection {
 
   const SchemaFiles& m_files;
   const std::string m_currentSchema;
+  const bool m_isReadOnly;
   std::unique_ptr<sqlite3, SqliteDeleter> m_database;
   const StopSignal* m_stop = nullptr;
   /// True while the library runs statements of its own, which the authorizer doesn't restrict.

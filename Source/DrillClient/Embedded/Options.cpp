@@ -29,7 +29,8 @@ EmbeddedOptions ReadEmbeddedOptions(const Properties& properties) {
   EmbeddedOptions options;
   const char* const folder = std::getenv("DRILL_CLIENT_DATA");
   options.dataFolder = properties.find("dataFolder").value_or(folder == nullptr ? "" : folder);
-  if (options.dataFolder.empty()) options.dataFolder = GetLibraryFolder() / "SampleData";
+  options.isReadOnly = options.dataFolder.empty();
+  if (options.isReadOnly) options.dataFolder = GetLibraryFolder() / "SampleData";
   options.schema = properties.find("schema").value_or("");
   options.serverName = properties.find("serverName").value_or(options.serverName);
   properties.read("serverVersion", options.majorVersion, options.minorVersion, options.patchVersion);

@@ -14,6 +14,7 @@ namespace Drill {
 struct EmbeddedOptions {
   std::string schema;
   std::filesystem::path dataFolder;
+  bool isReadOnly = false;
   std::size_t rowsPerBatch = 4096;
   std::string serverName = "Drill, embedded databases";
   std::uint32_t majorVersion = 1, minorVersion = 16, patchVersion = 0;
