@@ -179,9 +179,9 @@ std::size_t JsonConverter::readOffsets(Vector& list, ChildReader& children, std:
   list.arrays.offsets = ReadOffsets(offsets.bytes, count, m_store);
   if (list.arrays.offsets == nullptr) {
     refuse(
-        "must be converted to JSON in a subquery before the outer join: "
-        "CONVERT_FROM(CONVERT_TO(column, 'JSON'), 'UTF8'). The Drill server hasn't sent all elements of its "
-        "lists, because the join has rows without a match.");
+        "has lists of which the Drill server hasn't sent all elements. That happens in an outer join with "
+        "rows without a match, and in a UNION ALL with exec.enable_union_type. Convert the column to JSON in "
+        "a subquery before it: CONVERT_FROM(CONVERT_TO(column, 'JSON'), 'UTF8').");
   }
   const std::size_t elements = list.arrays.offsets[count];
   // An element has at least one bit, unless it is an empty map. A small message could claim billions of

@@ -188,7 +188,7 @@ TEST(NestedColumns, RefuseDataThatIsHostileOrOverwritten) {
       {{MAP, DataMode::Repeated, "", {Offsets({0, 1'000'000'000})}}, "too many nested values"},
       {deep, "too many nested values"},
       {{INT, DataMode::Repeated, "", {Offsets({2, 0}), {INT, DataMode::Required, ""}}},
-       "before the outer join"},
+       "in a subquery before"},
       {{DICT, DataMode::Required, "", {Offsets({0, 1})}}, "FLATTEN"},
       {{MAP, DataMode::Required, "", {{MONEY, DataMode::Required, "1234"}}}, "CONVERT_TO"},
       {{MAP, DataMode::Required, "", {VariableWidth(VARDECIMAL, {0, 56}, std::string(56, '\x7F'))}},

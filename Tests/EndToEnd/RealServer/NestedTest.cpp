@@ -138,7 +138,7 @@ TEST_F(RealServer, ListsThatTheServerHasOverwrittenAreRefused) {
   };
   for (const Execution execution : kExecutions) {
     EXPECT_EQ(Execute(application, join(GetTable("b.json")), execution), SQL_ERROR);
-    EXPECT_THAT(application.GetError(), testing::HasSubstr("in a subquery before the outer join"));
+    EXPECT_THAT(application.GetError(), testing::HasSubstr("in a subquery before it"));
     const std::string asJson =
         "(SELECT id, CONVERT_FROM(CONVERT_TO(l, 'JSON'), 'UTF8') AS l FROM " + GetTable("b.json") + ')';
     EXPECT_EQ(Query(application, join(asJson), execution).rows,
