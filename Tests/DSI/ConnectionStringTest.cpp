@@ -46,7 +46,6 @@ TEST(ConnectionString, IsParsedAndRebuilt) {
       {u"A=1;DRIVER={X};DSN=a", "A=<1>DRIVER=<X>DSN=<a>", u"DRIVER={X};A=1;DSN=a;"},
       {u"A=1;DSN=a;DRIVER=x", "A=<1>DRIVER=<x>DSN=<a>", u"DSN=a;A=1;DRIVER=x;"},
       {u"B=1;A=;", "A=<>B=<1>", u"A=;B=1;"},
-      {u"DSN=a;PWD=b;c; d;SSL=1", "DSN=<a>PWD=<b>SSL=<1>", u"DSN=a;PWD=b;SSL=1;"},
       {u"straße=Zürich;PWD=\U0001F511", "PWD=<\U0001F511>STRASSE=<Zürich>",
        u"PWD=\U0001F511;STRASSE=Zürich;"},
   };
@@ -60,8 +59,8 @@ TEST(ConnectionString, IsParsedAndRebuilt) {
 
 TEST(ConnectionString, RejectsMalformedStrings) {
   EXPECT_THROW(Parsed({}), Support::SupportException);
-  for (const char16_t* text :
-       {u" ", u"=x", u"DSN=a;=x", u"DSN=a;b; =x", u"DSN", u"DSN=a;UID", u"DSN={a", u"DSN={a}}", u"DSN=a;; "})
+  for (const char16_t* text : {u" ", u"=x", u"DSN=a;=x", u"DSN=a;PWD=b;c;UID=d", u"DSN", u"DSN=a;UID",
+                               u"DSN={a", u"DSN={a}}", u"DSN=a;; "})
     EXPECT_THROW(Parsed parsed(text), Support::SupportException) << kovra_wstring(text).GetAsUtf8();
 }
 

@@ -110,6 +110,8 @@ TEST_F(Messages, ExplainWhyAMessageIsMissing) {
                 m_folder.GetPath("en-US/ODBCMessages.xml") + "\" or \"" +
                 m_folder.GetPath("ODBCMessages_en-US.xml") + "\" exists and is accessible.");
   EXPECT_NE(Load(u"Key", 77).find("Invalid source component ID: 77"), std::string::npos);
+  m_folder.Write("ODBCMessages_en-US.xml", kFile);
+  EXPECT_EQ(Load(u"Plain", COMPONENT_SUPPORT), "[Kovra][Support] (-5) another component");
 
   const struct {
     const char *name, *content, *problem;

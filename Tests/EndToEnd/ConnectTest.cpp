@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <array>
@@ -61,7 +62,7 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
   const struct {
     std::string entries, error;
   } cases[] = {
-      {"AdvancedProperties=EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
+      {"  AdvancedProperties=EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
       {"Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
       {longLine + "\r", ""},
       {longLine + ";EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
@@ -75,7 +76,6 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
       {"AdvancedProperties=QueryTimeout=5\nAdvancedProperties=EnforceSaslEncrypt=1",
        "(40080) An entry AdvancedProperties"},
       {"[Changed]\nSSL=1", "(40080) An entry SSL"},
-      {"  SSL=1", "(40080) An entry SSL"},
   };
   // This is the system's file. PrivateConfiguration sets the user's file to another one.
   const std::string path = std::string(std::getenv("ODBCSYSINI")) + "/odbc.ini";
@@ -93,6 +93,21 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
     }
   }
   std::filesystem::remove(path);
+}
+
+// If odbc.ini counted as missing, an SSL=1 in it would be lost.
+TEST_F(Connect, FailsIfTheProcessHasNoFileDescriptorLeft) {
+  // The driver manager needs no file after this connection.
+  const Application loaded;
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none = {0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const SQLRETURN result = SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(result, SQL_ERROR);
+  EXPECT_THAT(GetError(), HasSubstr("Too many open files"));
+  ExpectConnected(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
 }
 
 // The driver manager reports only that the driver failed to start, so the driver prints the reason on stderr.

@@ -174,13 +174,11 @@ TEST_F(ExtensionPoints, ColumnsHaveCustomDescriptorFields) {
 }
 
 TEST_F(ExtensionPoints, IniFilesAndServerSemanticsAreAvailable) {
-  const auto read = [](const char16_t* section, const char* file, const char16_t* key) {
-    DSI::DSIConnSettingRequestMap entries;
-    DSI::ODBCIniReader::ReadSection(section, entries, file);
-    return entries[key].GetStringValue();
-  };
-  EXPECT_EQ(read(u"ODBC", DSI::ODBCIniReader::kOdbcIni, u"Trace"), "No");
-  EXPECT_EQ(read(u"x", DSI::ODBCIniReader::kOdbcInstIni, u"Description"), "a driver");
+  DSI::DSIConnSettingRequestMap entries;
+  DSI::ODBCIniReader::ReadSection(u"ODBC", entries);
+  EXPECT_EQ(entries[u"Trace"], Variant(u"No"));
+  DSI::ODBCIniReader::ReadDriverSection(u"x", entries);
+  EXPECT_EQ(entries[u"Description"], Variant(u"a driver"));
 
   const auto server = DSI::GetCurrentDriver()->CreateServerSemantics();
   EXPECT_EQ(server->GetServerVersion(), u"10.01.1120");

@@ -67,12 +67,10 @@ bool ParseConnectionString(const kovra_wstring& text, DSIConnSettingRequestMap& 
       reader.SkipBlanks();
     }
 
-    // A part without "=", such as the end of a password with an unquoted semicolon, is skipped. It must not
-    // hide the next setting, which could be SSL=1.
-    const std::u16string_view part = reader.ReadUntil(u'=');
-    kovra_wstring key(part.substr(part.rfind(u';') + 1));
+    // A part without "=" is usually the end of a password with an unquoted semicolon.
+    kovra_wstring key(reader.ReadUntil(u'='));
     key.Trim().ToUpper();
-    if (key.IsEmpty() || !reader.Skip(u'=')) ThrowInvalid();
+    if (key.IsEmpty() || key.Find(u";") >= 0 || !reader.Skip(u'=')) ThrowInvalid();
     if (!isDecided && (key == u"DRIVER" || key == u"DSN")) {
       isDecided = true;
       isDriverConnection = key == u"DRIVER";

@@ -119,10 +119,13 @@ const MessagePackage& DSIMessageSource::GetPackage(const std::string& locale, co
                                                    LookupResult& lookup) {
   if (m_hasFolderChanged.exchange(false)) m_packages.clear();
   const auto found = m_packages.find({locale, name});
-  if (found != m_packages.end()) return found->second;
+  // A file that couldn't be opened is tried again, because the process may only have lacked a file
+  // descriptor.
+  if (found != m_packages.end() && found->second.IsFound()) return found->second;
   const std::string folder =
       Support::KovraSettingReader::GetErrorMessagesPath(Support::Platform::GetModuleFolder());
-  const MessagePackage& package = m_packages.try_emplace({locale, name}, folder, locale, name).first->second;
+  const MessagePackage& package =
+      m_packages.insert_or_assign({locale, name}, MessagePackage(folder, locale, name)).first->second;
   if (package.IsMalformed()) lookup.parseErrors.push_back(package.GetProblem());
   return package;
 }

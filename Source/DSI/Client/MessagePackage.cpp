@@ -73,6 +73,7 @@ MessagePackage::MessagePackage(const std::string& folder, const std::string& loc
   for (const std::string& fileName : candidates) {
     std::ifstream file(fileName, std::ios::binary);
     if (!file) continue;
+    m_isFound = true;
     try {
       Parser(*this).Read(std::string(std::istreambuf_iterator(file), {}));
       m_problem = "Message not found in file \"" + fileName + "\".";

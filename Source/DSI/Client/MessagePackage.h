@@ -33,6 +33,8 @@ class MessagePackage {
   }
   // Returns the explanation to show when Find returns null.
   const std::string& GetProblem() const { return m_problem; }
+  // Returns whether the file could be opened.
+  bool IsFound() const { return m_isFound; }
   // Returns whether the file is malformed. The messages before the error are still available.
   bool IsMalformed() const { return m_isMalformed; }
 
@@ -41,7 +43,7 @@ class MessagePackage {
 
   std::map<std::pair<std::int32_t, std::string>, Message> m_messages;
   std::string m_problem;
-  bool m_isMalformed = false;
+  bool m_isFound = false, m_isMalformed = false;
 };
 
 }  // namespace Kovra::DSI

@@ -23,7 +23,7 @@ namespace {
 std::string ReadFromOdbcInstIni(const std::string& section, const char* key) {
   std::string text(32768, '\0');
   const int length = SQLGetPrivateProfileString(section.c_str(), key, "", text.data(),
-                                                static_cast<int>(text.size()), kOdbcInstIni);
+                                                static_cast<int>(text.size()), "odbcinst.ini");
   text.resize(std::clamp(length, 0, static_cast<int>(text.size())));
   return text;
 }
@@ -45,13 +45,7 @@ std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name) {
   SQLGetConfigMode(&mode);
   std::vector<std::string> lines;
   if (mode != ODBC_SYSTEM_DSN) lines = readLines(false);
-  bool skipsIndented = false;
-  if (lines.empty() && mode != ODBC_USER_DSN) {
-    lines = readLines(true);
-    // unixODBC skips indented entries if it appends the system's file to the user's.
-    char userFile[2 * PATH_MAX];
-    skipsIndented = mode == ODBC_BOTH_DSN && _odbcinst_UserINI(userFile, true);
-  }
+  if (lines.empty() && mode != ODBC_USER_DSN) lines = readLines(true);
 
   std::vector<Entry> entries;
   int sectionCount = 0;
@@ -65,20 +59,19 @@ std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name) {
     const Support::kovra_wstring key = Support::Utf8ToWString(Trim(text.substr(0, equals)));
     const bool isRepeated = std::ranges::any_of(
         entries, [&](const Entry& entry) { return !entry.isIgnored && entry.key.IsEqual(key, false); });
-    const bool isSkipped = key.IsEmpty() || (skipsIndented && text.data() > line.data());
     entries.push_back({key, Support::Utf8ToWString(Trim(text.substr(std::min(equals + 1, text.size())))),
-                       sectionCount > 1 || isRepeated || isSkipped});
+                       sectionCount > 1 || isRepeated || key.IsEmpty()});
   }
   return entries;
 }
 
-void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries, const char* file) {
-  if (std::strcmp(file, kOdbcIni) == 0) {
-    for (const Entry& entry : ReadDataSource(section)) {
-      if (!entry.isIgnored) entries.insert_or_assign(entry.key, entry.value);
-    }
-    return;
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries) {
+  for (const Entry& entry : ReadDataSource(section)) {
+    if (!entry.isIgnored) entries.insert_or_assign(entry.key, entry.value);
   }
+}
+
+void ReadDriverSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries) {
   const std::string name = section.GetAsUtf8();
   const std::string keys = ReadFromOdbcInstIni(name, nullptr);  // a list of null-terminated keys
   for (const char* key = keys.c_str(); *key; key += std::strlen(key) + 1)

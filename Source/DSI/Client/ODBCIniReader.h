@@ -7,9 +7,6 @@
 
 namespace Kovra::DSI::ODBCIniReader {
 
-inline constexpr const char* kOdbcIni = "odbc.ini";
-inline constexpr const char* kOdbcInstIni = "odbcinst.ini";
-
 // Returns the path of the user's or the system's odbc.ini.
 std::string GetPath(bool isSystemFile);
 
@@ -21,12 +18,13 @@ struct Entry {
 
 // Returns the entries of a data source in the order of odbc.ini. If the user's file has the data source, the
 // system's file is not read. The same sections and entries count as in unixODBC. However, unixODBC ignores a
-// user's file that is read-only, splits long lines, and returns old values for up to 20 seconds.
+// user's file that is read-only, skips indented entries of the system's file if there is a user's one, splits
+// long lines, and returns old values for up to 20 seconds.
 std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name);
 
-// Reads a section of odbc.ini or odbcinst.ini into `entries`, overwriting existing keys. A missing section
-// adds nothing.
-void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries,
-                 const char* file = kOdbcIni);
+// These functions read a section of odbc.ini or of odbcinst.ini into `entries`, overwriting existing keys. A
+// missing section adds nothing.
+void ReadSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries);
+void ReadDriverSection(const Support::kovra_wstring& section, DSIConnSettingRequestMap& entries);
 
 }  // namespace Kovra::DSI::ODBCIniReader

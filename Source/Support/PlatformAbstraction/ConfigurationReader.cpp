@@ -1,9 +1,11 @@
 #include "Support/PlatformAbstraction/ConfigurationReader.h"
 
+#include <cerrno>
 #include <optional>
 #include <string_view>
 
 #include "Support/Exceptions/SupportExceptions.h"
+#include "Support/PlatformAbstraction/ErrorText.h"
 #include "Support/PlatformAbstraction/File.h"
 #include "Support/PlatformAbstraction/Platform.h"
 #include "Support/StringUtils.h"
@@ -35,7 +37,10 @@ IniSection ReadIniSection(const std::string& path, const std::string& sectionNam
   // Files in the working directory are not trusted.
   if (Platform::IsRelativePath(path)) return section;
   TextFile file(path, OPENMODE_READONLY, nullptr, false);
-  if (!file.IsOpen()) return section;
+  if (!file.IsOpen()) {
+    RequireFileDescriptor(path);
+    return section;
+  }
   section.fileExists = true;
 
   const kovra_wstring wanted = Utf8ToWString(sectionName);
@@ -80,6 +85,12 @@ bool IsSecretSettingName(std::string_view name) {
   for (const char* word : {"pwd", "pass", "token", "secret"})
     if (lowerCase.find(word) != lowerCase.npos) return true;
   return false;
+}
+
+void RequireFileDescriptor(const std::string& path) {
+  if (errno == EMFILE || errno == ENFILE)
+    KOVRA_THROW(
+        ProductException(u"CannotOpenFile", {Utf8ToWString(path), Utf8ToWString(GetErrorText(errno))}));
 }
 
 bool IniFileConfigurationReader::LoadConfiguration(SettingMap& settings, const std::string& fileName,

@@ -21,6 +21,10 @@ using SettingMap = std::map<kovra_wstring, Variant, SettingNameLess>;
 // value of such a setting, even if the driver doesn't know the setting.
 bool IsSecretSettingName(std::string_view name);
 
+// Call this function after a settings file could not be opened. If the process has no file descriptor left,
+// it throws ProductException "CannotOpenFile", because the file must not count as missing then.
+void RequireFileDescriptor(const std::string& path);
+
 namespace IniFileConfigurationReader {
 
 // Adds the settings of one section to the map, replacing those of the same name. Returns false if the file

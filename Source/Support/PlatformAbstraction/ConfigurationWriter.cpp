@@ -124,9 +124,11 @@ void WriteConfiguration(const std::string& path, const std::string& section, con
 
 std::vector<std::string> ReadSectionLines(const std::string& path, const std::string& section,
                                           IniSyntax syntax) {
+  std::ifstream file(path);
+  if (!file) RequireFileDescriptor(path);
   std::vector<std::string> result;
   bool hasSection = false;
-  for (const Line& line : ReadLines(std::ifstream(path), section, syntax)) {
+  for (const Line& line : ReadLines(std::move(file), section, syntax)) {
     if (line.GetContent().empty()) continue;
     hasSection |= line.text.starts_with('[');
     // unixODBC ignores a file that has an entry or a byte order mark before its first section.
