@@ -64,6 +64,7 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
   } cases[] = {
       {"  AdvancedProperties=EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
       {"Schema=cp\nSchema=sample\nSSL=0\nSSL=0\n  SSL=0", ""},
+      {"SSL=1\nSSL=true", ""},
       {longLine + "\r", ""},
       {longLine + ";EnforceSaslEncrypt=1", "(40075) EnforceSaslEncrypt=1 requires encryption"},
       {"AdvancedProperties={EnforceSaslEncrypt=1;IncludedSchemas=" + std::string(900, 'a') + "}\nSchema=cp",

@@ -277,6 +277,12 @@ void SetValue(const HVSetting& setting, const Variant& value, Settings& settings
   }
 }
 
+// Returns whether two values have the same effect. For a flag, "1" and "true" do.
+bool IsSameValue(const HVSetting& setting, const Variant& a, const Variant& b) {
+  const bool isFlag = std::holds_alternative<bool Settings::*>(setting.target);
+  return isFlag ? a.GetBoolValue() == b.GetBoolValue() : a == b;
+}
+
 // Returns whether a value is missing or empty.
 bool IsEmpty(const Variant* value) { return !value || value->GetWStringValue().IsEmpty(); }
 
@@ -327,7 +333,7 @@ DSIConnSettingRequestMap ParseAdvancedProperties(std::string_view text) {
   return values;
 }
 
-// Returns those of the wanted properties that strengthen security and are missing or empty in `given`, in the
+// Returns those of the wanted properties that ask for protection and are missing or empty in `given`, in the
 // form ";EnforceSaslEncrypt=1".
 std::string GetMissingProtection(const kovra_wstring& given, const kovra_wstring& wanted) {
   const auto givenValues = ParseAdvancedProperties(UnwrapAdvancedProperties(given)),
@@ -335,7 +341,7 @@ std::string GetMissingProtection(const kovra_wstring& given, const kovra_wstring
   std::string missing;
   for (const HVSetting& setting : kAdvancedProperties) {
     const Variant* value = setting.Find(wantedValues);
-    if (setting.strengthensSecurity && !IsEmpty(value) && IsEmpty(setting.Find(givenValues)))
+    if (setting.strengthensSecurity && value && value->GetBoolValue() && IsEmpty(setting.Find(givenValues)))
       missing += ";" + kovra_wstring(setting.key).GetAsUtf8() + "=" + value->GetStringValue();
   }
   return missing;
@@ -363,7 +369,7 @@ void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnS
     for (const char16_t* name : {setting.key, setting.legacyKey}) {
       if (!name) continue;
       const Variant value = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
-      if (!own || *own != value) driverWide[name] = value;
+      if (!own || !IsSameValue(setting, *own, value)) driverWide[name] = value;
     }
   }
   CheckMisplaced(settings, driverWide, HVErrors::kInDriverWideSettings);
@@ -385,6 +391,10 @@ void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
   DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
   CheckMisplaced(kConnectionSettings, values, HVErrors::kInsideAdvancedProperties);
   CheckDriverWideSettings(kAdvancedProperties, values);
+  const kovra_wstring driverWide =
+      Support::Utf8ToWString(Support::KovraSettingReader::ReadSetting("AdvancedProperties"));
+  if (!GetMissingProtection(Support::Utf8ToWString(settings.advancedProperties), driverWide).empty())
+    KOVRA_THROW(HVException(HVErrors::kInDriverWideSettings, {kAdvancedPropertiesKey}));
   for (const HVSetting& setting : kAdvancedProperties) {
     const auto value = values.find(setting.key);
     if (value == values.end()) continue;
@@ -440,7 +450,8 @@ void CheckDataSource(const DSIConnSettingRequestMap& given, const DSIConnSetting
       const auto setting =
           std::ranges::find_if(kConnectionSettings, [&](const HVSetting& row) { return row.IsNamed(key); });
       isLost = setting != std::end(kConnectionSettings) && setting->strengthensSecurity &&
-               Variant(value).GetBoolValue() && value != read && IsEmpty(setting->Find(given));
+               Variant(value).GetBoolValue() && !IsSameValue(*setting, value, read) &&
+               IsEmpty(setting->Find(given));
     }
     if (isLost) KOVRA_THROW(HVException(HVErrors::kEntryIgnored, {key}));
     rest = key + u"=" + value + rest;
