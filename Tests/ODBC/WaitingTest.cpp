@@ -104,7 +104,12 @@ TEST_F(Waiting, CancelingAnotherStatementDoesNotEndTheBlockedCalls) {
   EXPECT_EQ(m_buffer[0], 1);
 }
 
-TEST_F(Waiting, DisconnectingCancelsTheBlockedCalls) {
+// The driver manager resets a connection when the application disconnects and the connection returns to the
+// pool.
+class WaitingAtTheEnd : public Waiting, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Pooling, WaitingAtTheEnd, testing::Bool());
+
+TEST_P(WaitingAtTheEnd, DisconnectingCancelsTheBlockedCalls) {
   const SQLHANDLE repeating = Allocate(SQL_HANDLE_STMT, m_connection);
   m_threads.emplace_back([=] {
     while (SQLExecDirect(repeating, Text("wait"), SQL_NTS) != SQL_INVALID_HANDLE) continue;
@@ -112,7 +117,10 @@ TEST_F(Waiting, DisconnectingCancelsTheBlockedCalls) {
   ScriptedExecutor::s_isHeld = false;  // The test's data source can't cancel this fetch.
   ScriptedExecutor::s_isHeld.notify_all();
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(SQLDisconnect(m_connection), SQL_SUCCESS);
+  EXPECT_EQ(GetParam() ? SQLSetConnectAttr(m_connection, SQL_ATTR_RESET_CONNECTION,
+                                           SQLPOINTER(SQL_RESET_CONNECTION_YES), 0)
+                       : SQLDisconnect(m_connection),
+            SQL_SUCCESS);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   for (std::thread& thread : m_threads) thread.join();
   EXPECT_EQ(m_executed, SQL_ERROR);

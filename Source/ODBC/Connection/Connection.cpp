@@ -148,15 +148,7 @@ SQLRETURN Connection::SQLBrowseConnectW(const kovra_wstring& connectionString, c
 SQLRETURN Connection::SQLDisconnect() {
   if (m_transactions.IsInTransaction() && !m_transactions.IsSuspended())
     return Run(kDisconnect.name, [] { kErrors.transactionAtDisconnect.Throw(); });
-  // Cancel the running calls instead of waiting for them. No allocation may fail while the flag is set, so
-  // this function doesn't call GetStatements.
-  m_isDisconnecting = true;
-  {
-    const std::lock_guard lock(m_childrenLock);
-    for (const auto& statement : m_statements) statement->CancelRunningCall();
-  }
-  const auto connectionLock = Lock();
-  m_isDisconnecting = false;
+  const auto connectionLock = CancelCallsAndLock();
   return RunIfAllowed(kDisconnect, connectionLock, [&] {
     if (m_transactions.IsInTransaction()) {
       if (!m_transactions.IsSuspended()) kErrors.transactionAtDisconnect.Throw();
@@ -169,6 +161,18 @@ SQLRETURN Connection::SQLDisconnect() {
 }
 
 // Statements and descriptors
+
+std::unique_lock<std::mutex> Connection::CancelCallsAndLock() {
+  // No allocation may fail while the flag is set, so this function doesn't call GetStatements.
+  m_isCanceling = true;
+  {
+    const std::lock_guard lock(m_childrenLock);
+    for (const auto& statement : m_statements) statement->CancelRunningCall();
+  }
+  auto connectionLock = Lock();
+  m_isCanceling = false;
+  return connectionLock;
+}
 
 std::unique_lock<std::mutex> Connection::LockForStatement() {
   return GetDriver().UsesStatementLevelLocking() ? std::unique_lock<std::mutex>() : Lock();
@@ -306,7 +310,11 @@ SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& val
   // An attribute that statements inherit is set without the connection lock, so it takes effect even while a
   // statement executes.
   const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
-  const auto connectionLock = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>() : Lock();
+  const bool isReset =
+      attribute == SQL_ATTR_RESET_CONNECTION && value.GetNumber<SQLUINTEGER>() == SQL_RESET_CONNECTION_YES;
+  const auto connectionLock = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>()
+                              : isReset                             ? CancelCallsAndLock()
+                                                                    : Lock();
   return RunIfAllowed(kSetConnectAttr, LockSessionShared(), [&] {
     LogAttribute(kSetConnectAttr.name, attribute);
     CheckAttributeCanBeSet(attribute);

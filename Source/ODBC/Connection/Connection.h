@@ -69,9 +69,9 @@ class Connection : public HandleObject, public TaskHost {
   // Returns true if any statement is waiting for data-at-execution parameters.
   bool IsWaitingForParameters() const;
   bool IsClosed() const { return m_isClosed; }  // true once the handle is being freed
-  // Returns true while SQLDisconnect waits for the connection lock. An execution must then end as if
+  // Returns true while CancelCallsAndLock waits for the connection lock. An execution must then end as if
   // canceled.
-  bool IsDisconnecting() const { return m_isDisconnecting; }
+  bool IsCanceling() const { return m_isCanceling; }
 
   // The following functions are for the connection's statements.
 
@@ -96,6 +96,8 @@ class Connection : public HandleObject, public TaskHost {
   std::vector<std::shared_ptr<Statement>> GetStatements() const;
 
  private:
+  // Takes the connection lock. Cancels the running calls of all statements instead of waiting for them.
+  std::unique_lock<std::mutex> CancelCallsAndLock();
   std::shared_lock<std::shared_mutex> LockSessionShared() { return std::shared_lock(m_sessionLock); }
   template <class Held, class Body>
   SQLRETURN RunIfAllowed(const ConnectionFunction& function, const Held& lock, Body&& body);
@@ -133,7 +135,7 @@ class Connection : public HandleObject, public TaskHost {
   Connector m_connector;  // modified only under both the connection lock and the session lock
 
   std::atomic<bool> m_isClosed = false;
-  std::atomic<bool> m_isDisconnecting = false;
+  std::atomic<bool> m_isCanceling = false;
   std::atomic<bool> m_isConnected = false;  // cleared under m_childrenLock
   // The children lock guards the members below. It is also held while a statement or descriptor is created,
   // so that the connection cannot be disconnected meanwhile.

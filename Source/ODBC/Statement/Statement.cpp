@@ -145,7 +145,7 @@ SQLRETURN Statement::RunExecution(const StatementFunction& function, Body&& body
   if (connectionLock) transactions.NotifyStatements();
   const SQLRETURN result = RunInState(function, [&] {
     const std::stop_token stop = call.GetToken();
-    if (stop.stop_requested() || m_connection->IsDisconnecting()) ThrowCanceled();
+    if (stop.stop_requested() || m_connection->IsCanceling()) ThrowCanceled();
     if (connectionLock) transactions.BeginTransaction();
     call.Begin();
     m_statement->StartTimeout();
