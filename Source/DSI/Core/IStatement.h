@@ -32,7 +32,8 @@ class IStatement : public IWarningSource, public IAttributeSource {
   virtual void OnCursorNameChanged(const Support::kovra_wstring& /*name*/) {}
 
   // Starts the time that SQL_ATTR_QUERY_TIMEOUT gives to an ODBC call. The ODBC layer calls this function
-  // under the statement lock, before it prepares or executes anything. It doesn't do so for fetches.
+  // under the statement lock, before it prepares or executes anything. ExecuteBatch calls it for each
+  // statement, and a data source may call it when a fetch waits for rows.
   virtual void StartTimeout() {}
 
   // Executes SQL statements in order. They must have no parameters and produce no result set. Errors are

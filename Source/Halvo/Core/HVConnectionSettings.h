@@ -105,8 +105,9 @@ struct HVSetting {
   // Marks a flag that only an explicit "1", "true", "yes" or the like turns on. Other flags also treat
   // unknown words as true.
   bool weakensSecurity = false;
-  // Marks a setting that must not be ignored silently. Connecting fails if it is given in a place where it
-  // has no effect, and an empty value counts as missing.
+  // Marks a setting that must not be ignored silently. If it asks for protection in a place where it has no
+  // effect, the connection must have that protection anyway, or connecting fails. An empty value counts as
+  // missing.
   bool strengthensSecurity = false;
   std::int32_t minimum = INT32_MIN;
   std::optional<std::int32_t> belowMinimum = {};  // replaces a value below `minimum`; unset means the default
