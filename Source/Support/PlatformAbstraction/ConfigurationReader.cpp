@@ -88,9 +88,10 @@ bool IsSecretSettingName(std::string_view name) {
 }
 
 void RequireFileDescriptor(const std::string& path) {
-  if (errno == EMFILE || errno == ENFILE)
+  const int error = errno;
+  if (error == EMFILE || error == ENFILE)
     KOVRA_THROW(
-        ProductException(u"CannotOpenFile", {Utf8ToWString(path), Utf8ToWString(GetErrorText(errno))}));
+        ProductException(u"CannotOpenFile", {Utf8ToWString(path), Utf8ToWString(GetErrorText(error))}));
 }
 
 bool IniFileConfigurationReader::LoadConfiguration(SettingMap& settings, const std::string& fileName,
