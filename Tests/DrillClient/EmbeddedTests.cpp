@@ -204,7 +204,6 @@ TEST_F(Embedded, TheLogHasStatementsButNoSecrets) {
 }
 
 TEST_F(Embedded, TheSampleDataIsReadOnly) {
-  unsetenv("DRILL_CLIENT_DATA");
   ASSERT_EQ(connect("local=embedded:1", {{"dataFolder", ""}}), ConnectionStatus::Success);
   EXPECT_THAT(RunQuery(client, "DELETE FROM cp.`employee.json` WHERE FALSE"),
               testing::StartsWith("Error 1: The sample data is read-only"));

@@ -148,9 +148,6 @@ int Connection::authorize(int action, const char* schema) {
       return SQLITE_DENY;
   }
   if (schema == nullptr) return SQLITE_OK;
-  // The remaining actions change a schema.
-  if (m_isReadOnly)
-    m_refusal = "The sample data is read-only; set DRILL_CLIENT_DATA to a copy of its folder to change it.";
   if (EqualsIgnoreCase(schema, kInformationSchema)) m_refusal = "INFORMATION_SCHEMA is read-only.";
   if (EqualsIgnoreCase(schema, "temp"))
     m_refusal = "Temporary tables aren't supported; create the table in a schema.";
@@ -217,6 +214,10 @@ void Connection::bind(const Statement& statement, const Parameters& parameters) 
 }
 
 bool Connection::step(const Statement& statement) {
+  if (m_isReadOnly && !m_isInternal && sqlite3_stmt_readonly(statement.get()) == 0)
+    throw DrillClientError{
+        QRY_FAILURE,
+        "The sample data is read-only; set DRILL_CLIENT_DATA to a copy of its folder to change it."};
   const int status = sqlite3_step(statement.get());
   if (status != SQLITE_ROW && status != SQLITE_DONE) fail();
   return status == SQLITE_ROW;
