@@ -253,9 +253,10 @@ TEST(Connect, RefusesProtectionThatOnlyTheDriverWideSettingsAskFor) {
       {"SSL=1\nMin_TLS=1.3", "SSL=1|Min_TLS=1.2", "HY000 [Kovra][Drill] (40078) The setting Min_TLS"},
       {"enforcesaslencrypt=1", "SSL=1", sasl},
       {"enforcesaslencrypt=1", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", ""},
-      {"AdvancedProperties=EnforceSaslEncrypt=1", "SSL=1",
-       "HY000 [Kovra][Drill] (40078) The setting AdvancedProperties"},
+      {"AdvancedProperties=EnforceSaslEncrypt=1", "SSL=1", sasl},
       {"AdvancedProperties=EnforceSaslEncrypt=1", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=yes", ""},
+      {"AdvancedProperties={EnforceSaslEncrypt=1;QueryTimeout=5}",
+       "SSL=1|AdvancedProperties=EnforceSaslEncrypt=0", sasl},
       {"AdvancedProperties=EnforceSaslEncrypt=0", "", ""},
   };
   for (const auto& [driverWide, settings, expected] : cases) {

@@ -17,9 +17,9 @@ struct Entry {
 };
 
 // Returns the entries of a data source in the order of odbc.ini. If the user's file has the data source, the
-// system's file is not read. The same sections and entries count as in unixODBC. However, unixODBC ignores a
-// user's file that is read-only, skips indented entries of the system's file if there is a user's one, splits
-// long lines, and returns old values for up to 20 seconds.
+// system's file is not read. The same entries count as when unixODBC looks for the data source's driver.
+// However, unixODBC ignores a user's file that is read-only, splits long lines, and returns old values for up
+// to 20 seconds.
 std::vector<Entry> ReadDataSource(const Support::kovra_wstring& name);
 
 // These functions read a section of odbc.ini or of odbcinst.ini into `entries`, overwriting existing keys. A

@@ -277,10 +277,11 @@ void SetValue(const HVSetting& setting, const Variant& value, Settings& settings
   }
 }
 
-// Returns whether two values have the same effect. For a flag, "1" and "true" do.
+// Compares two values without regard to case. For a flag, "1" and "true" are the same.
 bool IsSameValue(const HVSetting& setting, const Variant& a, const Variant& b) {
   const bool isFlag = std::holds_alternative<bool Settings::*>(setting.target);
-  return isFlag ? a.GetBoolValue() == b.GetBoolValue() : a == b;
+  return isFlag ? a.GetBoolValue() == b.GetBoolValue()
+                : a.GetWStringValue().IsEqual(b.GetWStringValue(), false);
 }
 
 // Returns whether a value is missing or empty.
@@ -363,12 +364,17 @@ void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingReq
 // Throws if the driver-wide settings ask for protection, which has no effect there, and the connection lacks
 // it.
 void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnSettingRequestMap& given) {
+  using Support::KovraSettingReader::ReadSetting;
+  // A semicolon starts a comment in these files, so the closing brace can be missing.
+  const DSIConnSettingRequestMap advanced =
+      ParseAdvancedProperties(Support::StringUtils::Trim(ReadSetting("AdvancedProperties"), "{} \t"));
   DSIConnSettingRequestMap driverWide;
   for (const HVSetting& setting : settings) {
     const Variant* own = setting.Find(given);
     for (const char16_t* name : {setting.key, setting.legacyKey}) {
       if (!name) continue;
-      const Variant value = Support::KovraSettingReader::ReadSetting(kovra_wstring(name).GetAsUtf8());
+      const Variant* const inside = DSIConnection::GetOptionalSetting(name, advanced);
+      const Variant value = inside ? *inside : ReadSetting(kovra_wstring(name).GetAsUtf8());
       if (!own || !IsSameValue(setting, *own, value)) driverWide[name] = value;
     }
   }
@@ -391,10 +397,6 @@ void ReadAdvancedProperties(Settings& settings, Support::ILogger& log) {
   DSIConnSettingRequestMap values = ParseAdvancedProperties(settings.advancedProperties);
   CheckMisplaced(kConnectionSettings, values, HVErrors::kInsideAdvancedProperties);
   CheckDriverWideSettings(kAdvancedProperties, values);
-  const kovra_wstring driverWide =
-      Support::Utf8ToWString(Support::KovraSettingReader::ReadSetting("AdvancedProperties"));
-  if (!GetMissingProtection(Support::Utf8ToWString(settings.advancedProperties), driverWide).empty())
-    KOVRA_THROW(HVException(HVErrors::kInDriverWideSettings, {kAdvancedPropertiesKey}));
   for (const HVSetting& setting : kAdvancedProperties) {
     const auto value = values.find(setting.key);
     if (value == values.end()) continue;

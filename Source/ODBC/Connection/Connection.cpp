@@ -306,12 +306,12 @@ SQLRETURN Connection::SQLGetConnectAttr(SQLINTEGER attribute, const ValueOut& va
 }
 
 SQLRETURN Connection::SQLSetConnectAttr(SQLINTEGER attribute, const ValueIn& value) {
-  if (HasPendingTasks()) return Run(kSetConnectAttr.name, [] { kSequence.Enforce(); });
+  const bool isReset =
+      attribute == SQL_ATTR_RESET_CONNECTION && value.GetNumber<SQLUINTEGER>() == SQL_RESET_CONNECTION_YES;
+  if (HasPendingTasks() && !isReset) return Run(kSetConnectAttr.name, [] { kSequence.Enforce(); });
   // An attribute that statements inherit is set without the connection lock, so it takes effect even while a
   // statement executes.
   const StatementAttributeInfo* inherited = FindAttribute(AttributeTables::kStatement, attribute);
-  const bool isReset =
-      attribute == SQL_ATTR_RESET_CONNECTION && value.GetNumber<SQLUINTEGER>() == SQL_RESET_CONNECTION_YES;
   const auto connectionLock = inherited && inherited->IsInherited() ? std::unique_lock<std::mutex>()
                               : isReset                             ? CancelCallsAndLock()
                                                                     : Lock();
