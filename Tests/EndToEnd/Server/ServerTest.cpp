@@ -363,8 +363,8 @@ TEST(Server, TheApplicationsTimeoutEndsAFetchAndTheQueryOnTheServer) {
   const auto isTimeout = testing::HasSubstr("SQL_ATTR_QUERY_TIMEOUT to 2 seconds");
   EXPECT_EQ(application.Execute(MakeEndlessQuery("COUNT(*)")), SQL_ERROR);
   EXPECT_THAT(application.GetError(), isTimeout);
-  EXPECT_EQ(application.QueryValue("SELECT 42"), "42");  // waits for the end of the previous query
-  EXPECT_EQ(ReadCounter(observer, RunningQueries), 1);   // the observer's own
+  EXPECT_EQ(application.QueryValue("SELECT 42"), "42");
+  ExpectCounter(observer, RunningQueries, 1);  // the observer's own
 
   // The application may set its limit after the execution. On a busy machine, QueryTimeout may pass before
   // that.
