@@ -96,6 +96,7 @@ TEST_F(Connect, ReadsTheDataSourceAsItIsWritten) {
   std::filesystem::remove(path);
 }
 
+#ifndef __SANITIZE_ADDRESS__  // This build's checks need file descriptors of their own.
 // If odbc.ini counted as missing, an SSL=1 in it would be lost.
 TEST_F(Connect, FailsIfTheProcessHasNoFileDescriptorLeft) {
   // The driver manager needs no file after this connection.
@@ -110,6 +111,7 @@ TEST_F(Connect, FailsIfTheProcessHasNoFileDescriptorLeft) {
   EXPECT_THAT(GetError(), HasSubstr("Too many open files"));
   ExpectConnected(SQLConnect(connection, ToSql("Drill Sample"), SQL_NTS, nullptr, 0, nullptr, 0));
 }
+#endif
 
 // The driver manager reports only that the driver failed to start, so the driver prints the reason on stderr.
 TEST_F(Connect, FailsIfASettingIsInvalid) {
