@@ -72,8 +72,10 @@ TEST_F(Statements, CreateTableAsCanBeCanceled) {
 TEST_F(Statements, AStatementEndsAfterTheApplicationsTimeout) {
   const std::string query = MakeEndlessQuery("COUNT(*) AS n");
   SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(1), 0);
-  for (const std::string& sql : {query, "CREATE TABLE " + GetTable("t") + " AS " + query}) {
-    for (const Execution execution : kExecutions) {
+  for (const Execution execution : kExecutions) {
+    // Drill may still be deleting the table of the previous execution, so each has its own.
+    const std::string table = GetTable(testing::PrintToString(execution));
+    for (const std::string& sql : {query, "CREATE TABLE " + table + " AS " + query}) {
       EXPECT_EQ(Execute(application, sql, execution), SQL_ERROR) << execution << ": " << sql;
       EXPECT_THAT(application.GetError(), StartsWith("HYT00"));
     }
