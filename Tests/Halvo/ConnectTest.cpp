@@ -248,6 +248,7 @@ TEST(Connect, RefusesProtectionThatOnlyTheDriverWideSettingsAskFor) {
   } cases[] = {
       {"SSL=1", "", ssl},
       {"SSL=1", "SSL=0", ssl},
+      {"SSL=1\nAdvancedProperties=SSL=0", "", ssl},
       {"SSL=1", "SSL=true", ""},
       {"SSL=0", "", ""},
       {"SSL=1\nMin_TLS=1.3", "SSL=1|Min_TLS=1.2", "HY000 [Kovra][Drill] (40078) The setting Min_TLS"},

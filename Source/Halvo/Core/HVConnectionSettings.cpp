@@ -373,8 +373,9 @@ void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnS
     const Variant* own = setting.Find(given);
     for (const char16_t* name : {setting.key, setting.legacyKey}) {
       if (!name) continue;
+      Variant value = ReadSetting(kovra_wstring(name).GetAsUtf8());
       const Variant* const inside = DSIConnection::GetOptionalSetting(name, advanced);
-      const Variant value = inside ? *inside : ReadSetting(kovra_wstring(name).GetAsUtf8());
+      if (inside && IsEmpty(&value)) value = *inside;
       if (!own || !IsSameValue(setting, *own, value)) driverWide[name] = value;
     }
   }
