@@ -16,29 +16,20 @@ class Scripts(unittest.TestCase):
     def setUp(self):
         self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
 
-    def run_with_isql(self, isql, sql):
-        """Returns the output of ./run with a shell command in place of isql."""
-        (self.folder / "isql").write_text(f"#!/bin/sh\n{isql}\n")
-        (self.folder / "isql").chmod(0o700)
-        environment = {"PATH": f"{self.folder}:{os.environ['PATH']}", "DRILL_WORKSPACE": f"{self.folder}/workspace",
-                       "DRILL_SERVER": "localhost:1", "DRILL_LOGIN": ""}
-        return subprocess.run([PROJECT / "run", "--started-server", sql], env=environment, text=True,
-                              stdout=subprocess.PIPE).stdout
-
-    def test_run_removes_only_comments(self):
-        for sql, sent in (("SELECT 'http://x', '--' -- comment", "SELECT 'http://x', '--'"),
-                          ("SELECT `a//b` // comment\nFROM \"c--d\"", "SELECT `a//b`  FROM \"c--d\""),
-                          ("SELECT E'it\\'s -- text' /* a -- b */", "SELECT E'it\\'s -- text' /* a -- b */")):
-            self.assertEqual(self.run_with_isql("cat", sql).strip(), sent)
-
-    def test_run_prints_each_row_on_one_line(self):
-        for rows, printed in (
-                ('n\x1fmap\n1\x1f{\n  "a" : {\n    "b" : 2\n  },\n  "c" : 3\n}\n',
-                 'n | map\n1 | { "a" : { "b" : 2 }, "c" : 3 }\n'),
-                ("text\na,\n  b\n{\n  c\n}\n", "text\na,\n  b\n{\n  c\n}\n"),
-                ("NULL\n\n\n", "NULL\n\n\n")):
-            (self.folder / "rows").write_text(rows)
-            self.assertEqual(self.run_with_isql(f"cat '{self.folder}/rows'", "SELECT 1"), printed)
+    def test_halvo_query_prints_each_row_on_one_line(self):
+        whole = "UseLegacyBinaryAndCharacterRetrievalBehavior=1"
+        for properties, statements, output, message_count, status in (
+                ("StringColumnLength=2", ["SELECT 'abc' AS a UNION ALL SELECT 'def' UNION ALL SELECT 'g'"],
+                 "a\nab\nde\ng\n", 1, 0),
+                (whole, ["SELECT hex(zeroblob(50000)) AS a -- comment"], f"a\n{100_000 * '0'}\n", 0, 0),
+                ("", ["""SELECT '{\n  "x" : 1\r\n}' AS é, '[ERROR] --' AS b, NULL AS c UNION ALL SELECT '', 'ü', 0"""],
+                 'é           | b          | c\n{ "x" : 1 } | [ERROR] -- | \n            | ü          | 0\n', 0, 0),
+                ("", ["SELECT NULL AS a UNION ALL SELECT ''"], "a\n\n\n", 0, 0),
+                ("", ["SELECT 1 AS a;", "SELECT 23 AS b", "SELECT x", "SELECT 5"], "a\n1\nb\n23\n", 1, 1)):
+            query = subprocess.run([os.environ["HALVO_QUERY"], f"DSN=Drill Sample;AdvancedProperties={properties}",
+                                    *statements], text=True, capture_output=True)
+            self.assertEqual((query.stdout, query.stderr.count("[Kovra]"), query.returncode),
+                             (output, message_count, status))
 
     def run_drill_server(self, *command, cache=None):
         """Returns the exit status of a command that ./drill-server runs."""
