@@ -113,6 +113,10 @@ class ValueVector {
   }
 
   std::size_t getWidth() const { return m_width; }  ///< 0 for a variable-width type
+  /// Returns the size of all values in bytes.
+  std::size_t getDataSize() const {
+    return m_width != 0 ? m_size * m_width : m_arrays.offsets[m_size] - m_arrays.offsets[0];
+  }
   const char* getData() const { return m_arrays.data; }
   const std::uint32_t* getOffsets() const { return m_arrays.offsets; }
   const std::uint8_t* getNulls() const { return m_arrays.nulls; }
@@ -136,6 +140,12 @@ class RecordBatch {
 
   std::size_t getNumFields() const { return m_vectors.size(); }
   std::size_t getNumRecords() const { return m_numRecords; }
+  /// Returns the size of all values in bytes.
+  std::size_t getDataSize() const {
+    std::size_t size = 0;
+    for (const ValueVector& vector : m_vectors) size += vector.getDataSize();
+    return size;
+  }
   const FieldMetadata& getFieldMetadata(std::size_t column) const { return (*m_fields)[column]; }
   const ValueVector& getVector(std::size_t column) const { return m_vectors[column]; }
 

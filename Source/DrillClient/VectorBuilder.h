@@ -60,7 +60,7 @@ class VectorBuilder {
     return m_data.get() + m_size - size;
   }
   void reserve(std::size_t capacity) {
-    auto data = std::make_unique<char[]>(capacity);
+    auto data = std::make_unique_for_overwrite<char[]>(capacity);
     if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
     m_data = std::move(data);
     m_capacity = capacity;

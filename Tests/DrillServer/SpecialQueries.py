@@ -169,10 +169,15 @@ def stalling(client):
 
 
 @table
-def flood(client):
+def flood(client, row_count=20):
     for _ in range(200):
         COUNTERS["flood_batches"] += 1
-        yield [Column("text", v.VARCHAR, ["x" * 50_000] * 20)]
+        yield [Column("text", v.VARCHAR, ["x" * 50_000] * row_count)]
+
+
+@table
+def flood_of_large_batches(client):
+    return flood(client, row_count=320)
 
 
 @table

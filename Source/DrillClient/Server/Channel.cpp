@@ -15,9 +15,9 @@
 namespace Drill {
 namespace {
 
-// A query's queue is full when it holds this many batches; see shouldPauseReading.
-constexpr std::size_t kMaxQueuedBatches = 5;
-// This limit replaces the previous one while the server ends an abandoned query.
+// A query's queue is full when it holds this many batches or bytes; see shouldPauseReading.
+constexpr std::size_t kMaxQueuedBatches = 5, kFullQueueSize = 4 << 20;
+// This limit replaces the previous ones while the server ends an abandoned query.
 constexpr std::size_t kMaxQueuedBatchesUntilEnd = 50;
 // An application often closes a cursor after the last row, but before the query's final state arrives. Such a
 // query gets this time to end by itself.
@@ -272,15 +272,17 @@ std::shared_ptr<Channel::Query> Channel::findEndingQuery() const {
 //   An abandoned query has no id yet, so it can't be canceled       no limit
 //   The next query or closing waits for an abandoned query's end    no limit
 //   An abandoned query hasn't ended                                 kMaxQueuedBatchesUntilEnd
-//   None of these                                                   kMaxQueuedBatches
+//   None of these                                                   kMaxQueuedBatches or kFullQueueSize
 //
 // An abandoned query counts for at most kMaxEndTime. deliver() limits the memory that the batches take.
 bool Channel::shouldPauseReading() const {
   const bool hasEndingQuery = findEndingQuery() != nullptr;
   const bool isEndAwaited = m_waitingStarts > 0 || !m_isOpen;  // by the next query, or by closing
   if (!m_requests.empty() || isAnyQueryIdPending() || (hasEndingQuery && isEndAwaited)) return false;
-  const std::size_t maxBatches = hasEndingQuery ? kMaxQueuedBatchesUntilEnd : kMaxQueuedBatches;
-  const auto isFull = [&](const auto& query) { return query->batches.size() >= maxBatches; };
+  const auto isFull = [&](const auto& query) {
+    return hasEndingQuery ? query->batches.size() >= kMaxQueuedBatchesUntilEnd
+                          : query->batches.size() >= kMaxQueuedBatches || query->queuedSize >= kFullQueueSize;
+  };
   const auto needsData = [&](const auto& query) {
     return query->state == Query::State::Running && !isFull(query);
   };

@@ -14,8 +14,9 @@
 namespace Kovra::Halvo {
 
 // A bounded queue that carries a query's batches from the client library's thread to the application's
-// thread. HVResultSet owns it. Any thread may close it, which wakes both the producer and the consumer. Only
-// Push and Pop allocate memory, so a query can always be ended.
+// thread. It is full when it holds `capacity` batches or kFullSize bytes. HVResultSet owns it. Any thread may
+// close it, which wakes both the producer and the consumer. Only Push and Pop allocate memory, so a query can
+// always be ended.
 //
 // After fork(), the producer thread doesn't exist in the child, but may still be registered as a waiter or
 // hold the mutex. In the child the queue therefore uses neither the mutex nor the condition variables, and
@@ -39,9 +40,12 @@ class BatchQueue {
   // closed.
   bool Push(RecordBatchPtr batch) {
     if (IsInherited()) return false;
+    const std::size_t size = batch->getDataSize();
     std::unique_lock lock(m_lock);
-    m_hasRoom->wait(lock, [this] { return m_isClosed || m_batches.size() < m_capacity; });
+    m_hasRoom->wait(lock,
+                    [this] { return m_isClosed || (m_batches.size() < m_capacity && m_size < kFullSize); });
     if (m_isClosed) return false;
+    m_size += size;
     m_batches.push_back(std::move(batch));
     m_hasItem.notify_one();
     return true;
@@ -69,6 +73,7 @@ class BatchQueue {
     Item item;
     item.batch = std::move(m_batches.front());
     m_batches.pop_front();
+    m_size -= item.batch->getDataSize();
     m_hasRoom->notify_one();
     return item;
   }
@@ -85,6 +90,7 @@ class BatchQueue {
     const std::lock_guard lock(m_lock);
     m_isClosed = true;
     m_batches.swap(dropped);
+    m_size = 0;
     m_end.reset();
     m_hasRoom->notify_all();
     m_hasItem.notify_all();
@@ -98,12 +104,15 @@ class BatchQueue {
 
   bool IsInherited() const { return m_process != getpid(); }
 
+  static constexpr std::size_t kFullSize = 4 << 20;
+
   const pid_t m_process = getpid();
   const std::size_t m_capacity;
   std::mutex m_lock;  // guards everything below
   std::unique_ptr<std::condition_variable> m_hasRoom = std::make_unique<std::condition_variable>();
   std::condition_variable m_hasItem;
   std::list<RecordBatchPtr> m_batches;  // unlike a deque, an empty list needs no memory
+  std::size_t m_size = 0;               // the size of the batches' values in bytes
   std::optional<End> m_end;
   bool m_isClosed = true;
 };

@@ -274,6 +274,14 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
   }
 }
 
+// A queue that counted only batches would hold 5 of them, which have 16 MB each.
+TEST(Server, FewLargeBatchesAreReadAhead) {
+  const ServerDouble server;
+  Application application(LocalConnectionString(server.port)), observer(LocalConnectionString(server.port));
+  ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood_of_large_batches")));
+  EXPECT_LT(CountFloodBatches(observer), 8);
+}
+
 // A statement on an application's connection, in addition to the application's own.
 struct SecondStatement {
   explicit SecondStatement(Application& application) {
