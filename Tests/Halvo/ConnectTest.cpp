@@ -242,23 +242,22 @@ TEST(Connect, RefusesProtectionThatWouldBeIgnored) {
 
 TEST(Connect, RefusesProtectionThatOnlyTheDriverWideSettingsAskFor) {
   const std::string ssl = "HY000 [Kovra][Drill] (40078) The setting SSL has no effect in kovra.ini",
-                    sasl = "HY000 [Kovra][Drill] (40078) The setting EnforceSaslEncrypt";
+                    sasl = "HY000 [Kovra][Drill] (40078) The setting EnforceSaslEncrypt",
+                    advanced = "HY000 [Kovra][Drill] (40078) The setting AdvancedProperties";
   const struct {
     std::string driverWide, connection, error;
   } cases[] = {
       {"SSL=1", "", ssl},
       {"SSL=1", "SSL=0", ssl},
-      {"SSL=1\nAdvancedProperties=SSL=0", "", ssl},
       {"SSL=1", "SSL=true", ""},
       {"SSL=0", "", ""},
       {"SSL=1\nMin_TLS=1.3", "SSL=1|Min_TLS=1.2", "HY000 [Kovra][Drill] (40078) The setting Min_TLS"},
       {"enforcesaslencrypt=1", "SSL=1", sasl},
       {"enforcesaslencrypt=1", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", ""},
-      {"AdvancedProperties=EnforceSaslEncrypt=1", "SSL=1", sasl},
-      {"AdvancedProperties=EnforceSaslEncrypt=1", "SSL=1|AdvancedProperties=EnforceSaslEncrypt=yes", ""},
-      {"AdvancedProperties={EnforceSaslEncrypt=1;QueryTimeout=5}",
-       "SSL=1|AdvancedProperties=EnforceSaslEncrypt=0", sasl},
-      {"AdvancedProperties=EnforceSaslEncrypt=0", "", ""},
+      {"AdvancedProperties={QueryTimeout=600;EnforceSaslEncrypt=1}",
+       "SSL=1|AdvancedProperties=EnforceSaslEncrypt=1", advanced},
+      {"AdvancedProperties=EnforceSaslEncrypt=0", "", advanced},
+      {"AdvancedProperties=", "", ""},
   };
   for (const auto& [driverWide, settings, expected] : cases) {
     SCOPED_TRACE(driverWide + " and " + settings);

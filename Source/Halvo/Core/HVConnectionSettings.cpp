@@ -361,21 +361,19 @@ void CheckMisplaced(std::span<const HVSetting> settings, const DSIConnSettingReq
   }
 }
 
-// Throws if the driver-wide settings ask for protection, which has no effect there, and the connection lacks
-// it.
+// Throws if the driver-wide settings contain AdvancedProperties, or ask for protection that the connection
+// lacks. Neither has an effect there.
 void CheckDriverWideSettings(std::span<const HVSetting> settings, const DSIConnSettingRequestMap& given) {
   using Support::KovraSettingReader::ReadSetting;
-  // A semicolon starts a comment in these files, so the closing brace can be missing.
-  const DSIConnSettingRequestMap advanced =
-      ParseAdvancedProperties(Support::StringUtils::Trim(ReadSetting("AdvancedProperties"), "{} \t"));
+  // Their contents can't be checked, because a semicolon starts a comment in these files.
+  if (!ReadSetting(kovra_wstring(kAdvancedPropertiesKey).GetAsUtf8()).empty())
+    KOVRA_THROW(HVException(HVErrors::kInDriverWideSettings, {kAdvancedPropertiesKey}));
   DSIConnSettingRequestMap driverWide;
   for (const HVSetting& setting : settings) {
     const Variant* own = setting.Find(given);
     for (const char16_t* name : {setting.key, setting.legacyKey}) {
       if (!name) continue;
-      Variant value = ReadSetting(kovra_wstring(name).GetAsUtf8());
-      const Variant* const inside = DSIConnection::GetOptionalSetting(name, advanced);
-      if (inside && IsEmpty(&value)) value = *inside;
+      const Variant value = ReadSetting(kovra_wstring(name).GetAsUtf8());
       if (!own || !IsSameValue(setting, *own, value)) driverWide[name] = value;
     }
   }
