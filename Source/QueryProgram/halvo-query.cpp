@@ -1,9 +1,9 @@
-// halvo-query executes statements on one connection and prints the result of each as a table, with one line
-// per row.
+// halvo-query executes statements on one connection, and prints each result as a table with one line per row.
 // ./run calls it:   halvo-query CONNECTION_STRING STATEMENT...
 
 #include <sql.h>
 #include <sqlext.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -56,8 +56,9 @@ bool ReadValue(SQLHSTMT statement, SQLUSMALLINT column, std::string& value) {
   }
 }
 
-// Prints the rows, and returns false if they are incomplete.
-bool PrintRows(SQLHSTMT statement, SQLUSMALLINT columns, std::FILE* table) {
+// Prints the rows, and returns false if they are incomplete. The first column of a query plan keeps its
+// lines.
+bool PrintRows(SQLHSTMT statement, SQLUSMALLINT columns, bool isPlan, std::FILE* table) {
   std::string line, value;
   for (SQLUSMALLINT column = 1; column <= columns; ++column) {
     char name[INT16_MAX] = "";
@@ -73,7 +74,11 @@ bool PrintRows(SQLHSTMT statement, SQLUSMALLINT columns, std::FILE* table) {
     if (result == SQL_NO_DATA) return true;
     for (SQLUSMALLINT column = 1; column <= columns; ++column) {
       if (!ReadValue(statement, column, value)) return false;
-      AppendCell(line, value);
+      if (isPlan && column == 1) {
+        line.append(value) += kSeparator;
+      } else {
+        AppendCell(line, value);
+      }
     }
   }
 }
@@ -85,7 +90,8 @@ bool Execute(SQLHSTMT statement, char* sql) {
   if (columns == 0) return true;
   std::FILE* const table = popen(kPrintTable, "w");
   if (!table) return std::perror("The table can't be printed"), false;
-  const bool isComplete = PrintRows(statement, columns, table);
+  const bool isPlan = strncasecmp(sql, "EXPLAIN", 7) == 0;
+  const bool isComplete = PrintRows(statement, columns, isPlan, table);
   SQLFreeStmt(statement, SQL_CLOSE);
   return pclose(table) == 0 && isComplete;
 }
