@@ -12,6 +12,8 @@
 #include <string>
 #include <string_view>
 
+#include "Sql/Scanner.h"
+
 namespace {
 
 constexpr char kSeparator = '\x1f';
@@ -91,7 +93,8 @@ bool Execute(SQLHSTMT statement, char* sql) {
   if (columns == 0) return true;
   std::FILE* const table = popen(kPrintTable, "w");
   if (!table) return std::perror("The table can't be printed"), false;
-  const bool isPlan = strncasecmp(sql, "EXPLAIN", 7) == 0;
+  const auto tokens = Kovra::Sql::Tokenize<char>(sql, {});
+  const bool isPlan = strncasecmp(tokens[0].text.data(), "EXPLAIN", 7) == 0;
   const bool isComplete = PrintRows(statement, columns, isPlan, table);
   SQLFreeStmt(statement, SQL_CLOSE);
   return pclose(table) == 0 && isComplete;
