@@ -134,25 +134,23 @@ class RecordBatch {
   RecordBatch(std::shared_ptr<const std::vector<FieldMetadata>> fields, std::vector<ValueVector> vectors)
       : m_fields(std::move(fields)),
         m_vectors(std::move(vectors)),
-        m_numRecords(m_vectors.empty() ? 0 : m_vectors[0].size()) {}
+        m_numRecords(m_vectors.empty() ? 0 : m_vectors[0].size()) {
+    for (const ValueVector& vector : m_vectors) m_dataSize += vector.getDataSize();
+  }
   /// Creates a batch of records without fields, such as those of a JSON file with only empty objects.
   explicit RecordBatch(std::size_t numRecords) : m_numRecords(numRecords) {}
 
   std::size_t getNumFields() const { return m_vectors.size(); }
   std::size_t getNumRecords() const { return m_numRecords; }
   /// Returns the size of all values in bytes.
-  std::size_t getDataSize() const {
-    std::size_t size = 0;
-    for (const ValueVector& vector : m_vectors) size += vector.getDataSize();
-    return size;
-  }
+  std::size_t getDataSize() const { return m_dataSize; }
   const FieldMetadata& getFieldMetadata(std::size_t column) const { return (*m_fields)[column]; }
   const ValueVector& getVector(std::size_t column) const { return m_vectors[column]; }
 
  private:
   std::shared_ptr<const std::vector<FieldMetadata>> m_fields;
   std::vector<ValueVector> m_vectors;
-  std::size_t m_numRecords;
+  std::size_t m_numRecords, m_dataSize = 0;
 };
 
 // ---- Date and time values, split into their fields ----

@@ -40,12 +40,11 @@ class BatchQueue {
   // closed.
   bool Push(RecordBatchPtr batch) {
     if (IsInherited()) return false;
-    const std::size_t size = batch->getDataSize();
     std::unique_lock lock(m_lock);
     m_hasRoom->wait(lock,
                     [this] { return m_isClosed || (m_batches.size() < m_capacity && m_size < kFullSize); });
     if (m_isClosed) return false;
-    m_size += size;
+    m_size += batch->getDataSize();
     m_batches.push_back(std::move(batch));
     m_hasItem.notify_one();
     return true;
