@@ -29,6 +29,15 @@ const std::uint8_t* ReadNulls(std::span<char> isValue, std::size_t count) {
   return reinterpret_cast<const std::uint8_t*>(isValue.data());
 }
 
+// Drill's Parquet reader overwrites the values of an INT96 column that contains NULL. Only the query fails,
+// because the message is well-formed.
+[[noreturn]] void RefuseOverwrittenValues(const FieldMetadata& field) {
+  throw DrillClientError{QRY_FAILURE,
+                         "The Drill server returned damaged values for the column \"" + field.name +
+                             "\". If it contains timestamps from a Parquet file, run ALTER SESSION "
+                             "SET `store.parquet.reader.int96_as_timestamp` = true before the query."};
+}
+
 }  // namespace
 
 VectorDefinition ReadDefinition(std::string_view message) {
@@ -104,7 +113,8 @@ ValueVector::Arrays ReadArrays(const VectorDefinition& vector, std::span<char> b
   ChildReader children(vector, bytes);
   const std::uint32_t* const offsets = ReadOffsets(children.require().bytes, count, store);
   const std::span<char> data = children.getRest();
-  if (offsets == nullptr || offsets[count] > data.size()) throw DamagedMessage();
+  if (offsets == nullptr) RefuseOverwrittenValues(vector.metadata);
+  if (offsets[count] > data.size()) throw DamagedMessage();
   return {data.data(), offsets, nullptr};
 }
 

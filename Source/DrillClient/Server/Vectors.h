@@ -67,8 +67,8 @@ class ArrayStore {
 const std::uint32_t* ReadOffsets(std::span<const char> bytes, std::size_t count, ArrayStore& store);
 
 /// Returns the arrays of a vector without nested values. Throws a DamagedMessage if they hold fewer than
-/// `count` values. The values keep their encoding, so those of a BIT vector are packed. `nulls` is null if
-/// the vector is required.
+/// `count` values, and a DrillClientError if the server has overwritten some of them. The values keep their
+/// encoding, so those of a BIT vector are packed. `nulls` is null if the vector is required.
 ValueVector::Arrays ReadArrays(const VectorDefinition& vector, std::span<char> bytes, std::size_t count,
                                ArrayStore& store);
 

@@ -1,10 +1,18 @@
-"""Writes ForeignTypes.parquet for TypesTest.cpp: values that Drill reads but can't write. Needs pyarrow."""
+"""Writes ForeignTypes.parquet and OldTimestamps.parquet for TypesTest.cpp: values that Drill reads but can't write.
+Needs pyarrow."""
 
+from datetime import datetime
 from decimal import Decimal
 from pathlib import Path
 
 import pyarrow as pa
 import pyarrow.parquet
+
+
+def write(name, columns, **options):
+    pyarrow.parquet.write_table(pa.table(columns), Path(__file__).with_name(name), compression="none",
+                                use_dictionary=False, write_statistics=False, store_schema=False, **options)
+
 
 # The rows hold the lowest value, the highest value and NULL.
 LIMITS = {
@@ -14,6 +22,6 @@ LIMITS = {
     "far_date": (pa.date32(), -5_000_000, 2_932_897),  # the highest value is 1 January 10000
     "far_timestamp": (pa.timestamp("ms"), -(10**15), 253_402_300_800_000),
 }
-table = pa.table({name: pa.array([low, high, None], type) for name, (type, low, high) in LIMITS.items()})
-pyarrow.parquet.write_table(table, Path(__file__).with_suffix(".parquet"), compression="none",
-                            use_dictionary=False, write_statistics=False, store_schema=False)
+write("ForeignTypes.parquet", {name: pa.array([low, high, None], type) for name, (type, low, high) in LIMITS.items()})
+write("OldTimestamps.parquet", {"time": [datetime(2021, 6, 15), None, datetime(2022, 6, 15)]},
+      use_deprecated_int96_timestamps=True)

@@ -72,10 +72,8 @@ TEST_F(RealServer, NestedValuesEqualTheTextOfTheServer) {
 
 // The server can't describe a query whose result has such a column.
 TEST_F(RealServer, ParquetMapsAreListsOfKeysAndValues) {
-  std::ostringstream content;
-  content << std::ifstream(PROJECT_FOLDER "/Tests/EndToEnd/RealServer/ParquetMaps.parquet").rdbuf();
-  WriteFile("t.parquet", content.str());
-  const std::string sql = "SELECT m FROM " + GetTable("t.parquet") + " ORDER BY id";
+  CopyFile("ParquetMaps.parquet");
+  const std::string sql = "SELECT m FROM " + GetTable("ParquetMaps.parquet") + " ORDER BY id";
   ASSERT_EQ(SQLPrepare(application.statement, ToSql(sql), SQL_NTS), SQL_SUCCESS) << application.GetError();
   EXPECT_EQ(ReadNames(application), Row{"m"});
   for (const Execution execution : kExecutions) {

@@ -95,6 +95,11 @@ class RealServer : public testing::Test {
     m_folder.Write(name, content);
   }
 
+  // Copies a file from the folder of this header into the test's folder.
+  void CopyFile(const std::string& name) const {
+    std::filesystem::copy(PROJECT_FOLDER "/Tests/EndToEnd/RealServer/" + name, m_folder.GetPath(name));
+  }
+
   // Lets the server write the result of a query as a folder of Parquet files, such as "t/0".
   void WriteParquet(const std::string& name, const std::string& query) {
     Query(application, "CREATE TABLE " + GetTable(name) + " AS " + query);

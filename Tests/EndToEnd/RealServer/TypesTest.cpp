@@ -133,13 +133,9 @@ TEST_F(RealServer, ReadsMapsAndListsAsJson) {
 // ForeignTypes.py describes the file.
 class ForeignTypes : public RealServer {
  protected:
-  ForeignTypes() {
-    std::ostringstream content;
-    content << std::ifstream(PROJECT_FOLDER "/Tests/EndToEnd/RealServer/ForeignTypes.parquet").rdbuf();
-    WriteFile("t.parquet", content.str());
-  }
+  ForeignTypes() { CopyFile("ForeignTypes.parquet"); }
   std::string Select(const std::string& column) const {
-    return "SELECT " + column + " FROM " + GetTable("t.parquet");
+    return "SELECT " + column + " FROM " + GetTable("ForeignTypes.parquet");
   }
 };
 
@@ -169,6 +165,22 @@ TEST_F(ForeignTypes, AValueThatOdbcCannotRepresentSuggestsACast) {
       }
       application.Close();
     }
+  }
+}
+
+// The server overwrites INT96 timestamps around a NULL, unless it converts them.
+TEST_F(RealServer, OverwrittenTimestampsFailOnlyTheirQuery) {
+  CopyFile("OldTimestamps.parquet");
+  const std::string from = " FROM " + GetTable("OldTimestamps.parquet");
+  for (const Execution execution : kExecutions) {
+    EXPECT_EQ(Execute(application, "SELECT *" + from, execution), SQL_ERROR);
+    EXPECT_THAT(application.GetError(),
+                AllOf(StartsWith("HY000"), HasSubstr("\"time\""), HasSubstr("int96_as_timestamp")));
+  }
+  Query(application, "ALTER SESSION SET `store.parquet.reader.int96_as_timestamp` = true");
+  for (const Execution execution : kExecutions) {
+    EXPECT_EQ(Query(application, "SELECT EXTRACT(YEAR FROM `time`)" + from, execution).rows,
+              (Rows{{"2021"}, {"NULL"}, {"2022"}}));
   }
 }
 
