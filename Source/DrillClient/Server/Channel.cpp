@@ -195,6 +195,7 @@ void Channel::abandon(Query& query) noexcept {
   if (query.state != Query::State::Running || !m_isOpen) return;
   Abandon(query);
   query.batches.clear();
+  query.queuedSize = 0;
   wakeReader();
 }
 
@@ -403,6 +404,7 @@ void Channel::deliver(std::shared_ptr<Query> query, Message message) {
                       "the result first, or use a second connection."};
     Abandon(*query);
     query->batches.clear();
+    query->queuedSize = 0;
     query->changed.notify_all();
   }
 }

@@ -41,10 +41,8 @@ class BatchQueue {
   bool Push(RecordBatchPtr batch) {
     if (IsInherited()) return false;
     std::unique_lock lock(m_lock);
-    m_hasRoom->wait(lock,
-                    [this] { return m_isClosed || (m_batches.size() < m_capacity && m_size < kFullSize); });
+    m_hasRoom->wait(lock, [this] { return m_isClosed || !IsFull(); });
     if (m_isClosed) return false;
-    m_size += batch->getDataSize();
     m_batches.push_back(std::move(batch));
     m_hasItem.notify_one();
     return true;
@@ -72,7 +70,6 @@ class BatchQueue {
     Item item;
     item.batch = std::move(m_batches.front());
     m_batches.pop_front();
-    m_size -= item.batch->getDataSize();
     m_hasRoom->notify_one();
     return item;
   }
@@ -89,7 +86,6 @@ class BatchQueue {
     const std::lock_guard lock(m_lock);
     m_isClosed = true;
     m_batches.swap(dropped);
-    m_size = 0;
     m_end.reset();
     m_hasRoom->notify_all();
     m_hasItem.notify_all();
@@ -102,6 +98,11 @@ class BatchQueue {
   };
 
   bool IsInherited() const { return m_process != getpid(); }
+  bool IsFull() const {
+    std::size_t size = 0;
+    for (const RecordBatchPtr& batch : m_batches) size += batch->getDataSize();
+    return m_batches.size() >= m_capacity || size >= kFullSize;
+  }
 
   static constexpr std::size_t kFullSize = 4 << 20;
 
@@ -111,7 +112,6 @@ class BatchQueue {
   std::unique_ptr<std::condition_variable> m_hasRoom = std::make_unique<std::condition_variable>();
   std::condition_variable m_hasItem;
   std::list<RecordBatchPtr> m_batches;  // unlike a deque, an empty list needs no memory
-  std::size_t m_size = 0;               // the size of the batches' values in bytes
   std::optional<End> m_end;
   bool m_isClosed = true;
 };

@@ -274,12 +274,19 @@ TEST(Server, AnAbandonedRequestLeavesFlowControlOn) {
   }
 }
 
-// A queue that counted only batches would hold 5 of them, which have 16 MB each.
+// A queue that counted only batches would hold 5 of them, which have 16 MB each. If the second execution took
+// the queue for full, it would wait for ever.
 TEST(Server, FewLargeBatchesAreReadAhead) {
   const ServerDouble server;
   Application application(LocalConnectionString(server.port)), observer(LocalConnectionString(server.port));
-  ASSERT_TRUE(SQL_SUCCEEDED(application.Execute("SELECT * FROM protocol.flood_of_large_batches")));
-  EXPECT_LT(CountFloodBatches(observer), 8);
+  SQLSetStmtAttr(application.statement, SQL_ATTR_QUERY_TIMEOUT, SQLPOINTER(60), 0);
+  const std::string query = "SELECT * FROM protocol.flood_of_large_batches";
+  ASSERT_EQ(SQLPrepare(application.statement, ToSql(query), SQL_NTS), SQL_SUCCESS) << application.GetError();
+  for (int execution = 1; execution <= 2; ++execution) {
+    ASSERT_EQ(SQLExecute(application.statement), SQL_SUCCESS) << application.GetError();
+    EXPECT_LT(CountFloodBatches(observer), 8 * execution);
+    application.Close();
+  }
 }
 
 // A statement on an application's connection, in addition to the application's own.
