@@ -59,8 +59,8 @@ class VectorBuilder {
     m_size += size;
     return m_data.get() + m_size - size;
   }
-  // Unlike the constructor, this function doesn't zero the new memory. Up to half of it may remain unused, and
-  // zeroing would make the operating system provide memory for that half, too.
+  // Unlike the constructor, this function doesn't zero the new memory. Up to half of it may remain unused,
+  // and zeroing would make the operating system provide memory for that half, too.
   void reserve(std::size_t capacity) {
     auto data = std::make_unique_for_overwrite<char[]>(capacity);
     if (m_size != 0) std::memcpy(data.get(), m_data.get(), m_size);
