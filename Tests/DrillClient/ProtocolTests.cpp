@@ -179,9 +179,11 @@ TEST_F(Protocol, QueriesRunConcurrentlyOnOneOrManyConnections) {
   }
 }
 
-// A damaged batch closes the connection while another query's batches are still arriving.
+// A damaged batch closes the connection while another query's batches are still arriving. With the padding,
+// the client can't receive all of them at once.
 TEST_F(Protocol, AResultIsNotTruncatedSilentlyWhenTheConnectionCloses) {
-  ASSERT_EQ(connect(client, {{"rowsPerBatch", "1"}}), ConnectionStatus::Success) << client.getError();
+  ASSERT_EQ(connect(client, {{"rowsPerBatch", "1"}, {"padding", "1000"}}), ConnectionStatus::Success)
+      << client.getError();
   Result damaged(1), other(1);
   client.submitQuery(QueryType::SQL, "SELECT * FROM protocol.damaged", Result::listen, &damaged,
                      &damaged.handle);

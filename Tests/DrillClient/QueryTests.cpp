@@ -139,11 +139,11 @@ TEST_F(Queries, CancelEndsARunningQuery) {
 
 TEST_F(Queries, ATimeoutEndsASlowQueryButNotASlowReader) {
   DrillClientConfig::setQueryTimeout(1);
-  connect();
+  connect({{"rowsPerBatch", "1"}});
   DrillClientConfig::setQueryTimeout(0);  // Restore the default for later connections.
   Result slow, slowlyRead(1);
   submit("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT sum(i) FROM n", slow);
-  submit("SELECT * FROM cp.`employee.json` a, cp.`employee.json` b LIMIT 5000", slowlyRead);
+  submit("VALUES (1), (2), (3)", slowlyRead);
   expectEnd(slow, QRY_TIMEOUT, "no response for 1 s");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   expectEnd(slowlyRead, QRY_COMPLETED);

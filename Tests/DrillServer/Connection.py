@@ -76,6 +76,7 @@ class Connection:
             pass
         finally:
             self._is_closed.set()
+            self.unanswered.clear()  # A query may be waiting for it.
             SpecialQueries.COUNTERS["overtaken_queries"] += self._running
             SpecialQueries.COUNTERS["running_queries"] -= self._running
             for stop in self._queries.values():

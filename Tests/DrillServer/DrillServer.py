@@ -65,6 +65,8 @@ NAME_required has the same values without NULL, and NAME_text has the expected s
   protocol.stuck           never responds, neither to a prepare request nor with a query id
   protocol.stalling        sends one batch and then never ends, even if the query is canceled
   protocol.flood           200 batches of 1 MB
+  protocol.flood_of_large_batches
+                           200 batches of 16 MB, each sent after the client has acknowledged the previous one
   protocol.counters        counts over all connections: flood_batches, refused_logins, cancel_requests, running_queries
                            and overtaken_queries, which still ran when their client sent another query or disconnected
   protocol.handshake       the client's handshake fields and its number of unacknowledged requests, as name and value

@@ -1,6 +1,7 @@
 """Generates results that SQLite can't produce, as tables of the schema "protocol". DrillServer.py lists them."""
 import random
 import threading
+import time
 from decimal import Decimal
 
 import Vectors as v
@@ -177,7 +178,12 @@ def flood(client, row_count=20):
 
 @table
 def flood_of_large_batches(client):
-    return flood(client, row_count=320)
+    """Yields each batch only after the client has acknowledged the previous one, so that the sockets' buffers, whose size
+    depends on the machine, hold no more than one."""
+    for batch in flood(client, row_count=320):
+        yield batch
+        while client.unanswered:
+            time.sleep(0.001)
 
 
 @table

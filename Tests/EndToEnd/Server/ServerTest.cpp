@@ -167,17 +167,19 @@ TEST(Server, AQueryTimesOutIfTheServerIsSilent) {
 }
 
 // An old server doesn't support prepared statements, so its second message is the response with the query id.
+// The pings fail the query once the driver's replies have filled the sockets' buffers, which takes a while if
+// these are large.
 TEST(Server, AHostileResponseFailsTheQueryImmediately) {
   const ServerDouble server({"--version", "1.8.0"});
   Options faults(20, "garble");  // This fault is repeated, because a missed wake-up depends on timing.
   faults.insert(faults.end(), {"misroute", "pings"});
   for (const std::string& fault : faults) {
     Application application(
-        LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=60;fault=" + fault + "@2}"));
+        LocalConnectionString(server.port, "AdvancedProperties={QueryTimeout=300;fault=" + fault + "@2}"));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(application.Execute("SELECT 1"), SQL_ERROR);
     ASSERT_THAT(application.GetError(), testing::StartsWith("08S01")) << fault;
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s) << fault;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 120s) << fault;
   }
 }
 
