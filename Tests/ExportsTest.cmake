@@ -27,7 +27,8 @@ if(missing OR unexpected)
 endif()
 
 # An empty element in the RUNPATH would let the loader take libraries from the current folder.
-execute_process(COMMAND ${READELF} --dynamic ${LIBRARY} OUTPUT_VARIABLE dynamic COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND ${CMAKE_COMMAND} -E env LC_ALL=C ${READELF} --dynamic ${LIBRARY}  # "runpath" is translated.
+  OUTPUT_VARIABLE dynamic COMMAND_ERROR_IS_FATAL ANY)
 if(NOT dynamic MATCHES "runpath: \\[\\$ORIGIN\\]")
   message(FATAL_ERROR "The RUNPATH isn't $ORIGIN:\n${dynamic}")
 endif()

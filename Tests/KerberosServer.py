@@ -19,10 +19,13 @@ from pathlib import Path
 
 PACKAGES = Path(__file__).resolve().parents[1] / "build/kerberos"
 REALM = "TEST.EXAMPLE"
+# The settings in libdefaults keep Kerberos from using the machine's name servers and search domains.
 CONFIGURATION = """
 [libdefaults]
   default_realm = {realm}
   dns_canonicalize_hostname = false
+  dns_lookup_kdc = false
+  qualify_shortname = ""
   rdns = false
   forwardable = true
 [realms]
@@ -77,7 +80,8 @@ def main():
                        "KRB5CCNAME": f"FILE:{folder}/tickets",
                        # Another user could create the default file of the services first, so that they fail.
                        "KRB5RCACHENAME": f"file2:{folder}/replays"}
-        os.environ.update(environment, KRB5_KDC_PROFILE=f"{folder}/krb5.conf",
+        # In other languages, the KDC translates the message for which start() waits.
+        os.environ.update(environment, LC_ALL="C", KRB5_KDC_PROFILE=f"{folder}/krb5.conf",
                           LD_LIBRARY_PATH=str(next(PACKAGES.glob("usr/lib/*/libverto.so.1")).parent))
         configure(folder)
         commands = [f"addprinc -clearpolicy -randkey {user}", f"ktadd -k {folder}/user.keytab {user}"]

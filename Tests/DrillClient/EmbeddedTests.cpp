@@ -52,8 +52,9 @@ TEST_F(Embedded, ReportsWhyConnectingFails) {
       {"local=embedded:31010", {}, Success, ""},
       {"zk=embedded:2181/drill/drillbits1", {{"userName", "anonymous"}, {"enableTLS", "true"}}, Success, ""},
       {"local=embedded:1", {{"schema", "DFS.TMP"}, {"auth", "PLAIN"}, {"password", "any"}}, Success, ""},
-      {"local=nowhere.invalid:31010", {}, HostNotFound, "\"nowhere.invalid\" isn't known"},
-      {"zk=embedded:2181,nowhere.invalid:2181/drill/drillbits1", {}, HostNotFound, "isn't known"},
+      // No name server is asked for a host name that begins with a hyphen, or if the port isn't known.
+      {"local=-nowhere.invalid:31010", {}, HostNotFound, "\"-nowhere.invalid\" isn't known"},
+      {"zk=embedded:any,-nowhere.invalid:2181/drill/drillbits1", {}, HostNotFound, "isn't known"},
       {"local=localhost:many", {}, Failure, "must be a number from 1 to 65535"},
       {"embedded", {}, Failure, "neither"},
       {"local=embedded:1", {{"auth", "SECRET"}}, AuthenticationFailure, "use PLAIN, KERBEROS or QORVSASL"},

@@ -166,7 +166,8 @@ TEST_F(Connect, ReportsTheReasonForAFailure) {
   const Failure failures[] = {
       {"DRIVER=Kovra Halvo ODBC Driver;ConnectionType=Direct;Port=1;AuthenticationType=No Authentication",
        "08001", "Host"},
-      {"DSN=Drill Sample;Host=nowhere.invalid", "08S01", "nowhere.invalid"},
+      // No name server is asked for a host name that begins with a hyphen.
+      {"DSN=Drill Sample;Host=-nowhere.invalid", "08S01", "-nowhere.invalid"},
       {"DSN=Drill Sample;AdvancedProperties={connectStatus=7;connectError=no such user}", "28000",
        "no such user"},
       {"DSN=Drill Sample;AdvancedProperties={connectStatus=5}", "HYT00", ""},

@@ -49,7 +49,8 @@ TEST(Cluster, ConnectsToAnyWorkingMemberOrReportsTheReason) {
       {{std::string(256, 'a') + ":31010:1"}, "No server is online"},
       {Repeat(3, Online(silent)), "didn't respond within"},
       {Repeat(19, "127.0.0.1:1:1", {Online(newer)}), "different RPC protocol version"},
-      {{"node7.invalid:31010:1"}, "The host 'node7.invalid' can't be found"},
+      // No name server is asked for a host name that begins with a hyphen.
+      {{"-node7.invalid:31010:1"}, "The host '-node7.invalid' can't be found"},
   };
   Options registrations;
   for (std::size_t i = 0; i < std::size(cases); ++i) {
@@ -76,7 +77,7 @@ TEST(Cluster, ReadsTheQuorumSettingsAndReportsZooKeepersFailures) {
       {"127.0.0.1:" + silent.port + "," + member, "one", "connected"},
       {member, "drill/one", "connected"},
       {member, "/drill/one/", "connected"},
-      {member + ",nowhere.invalid:2181", "two", "/drill/two doesn't exist"},
+      {member + ",-nowhere.invalid:2181", "two", "/drill/two doesn't exist"},
       {"127.0.0.1:1", "one", "Connection refused"},
       {"127.0.0.1:" + withoutQuorum.port, "one", "no quorum"},
       {"127.0.0.1:" + silent.port, "one", "in time"},

@@ -52,7 +52,8 @@ TEST(Server, AConnectionErrorExplainsWhatToChange) {
     const char *state, *partOfMessage;
   } cases[] = {
       {{}, "Port=1", "08S01", "can't be reached"},
-      {{}, "Host=nowhere.invalid", "08S01", "'nowhere.invalid' can't be found"},
+      // No name server is asked for a host name that begins with a hyphen.
+      {{}, "Host=-nowhere.invalid", "08S01", "'-nowhere.invalid' can't be found"},
       {{"--fault", "silence@0"}, impatient, "HYT00", "within 1 seconds"},
       {{"--fault", "silence@1"}, impatient, "HYT00", "within 1 seconds"},
       {{"--fault", "pings@1"}, impatient, "HYT00", "within 1 seconds"},
